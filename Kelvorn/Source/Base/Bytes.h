@@ -1,0 +1,51 @@
+// Raw memory: values at any address, and bytes as text.
+#pragma once
+
+#include <bit>
+#include <cstdint>
+#include <cstring>
+#include <span>
+#include <string>
+#include <string_view>
+#include <type_traits>
+#include <vector>
+
+namespace kelvorn {
+
+using TBytes = std::vector<uint8_t>;
+using TByteView = std::span<const uint8_t>;
+
+// Reads and writes a value at an address of any alignment, in the machine's (little-endian) order.
+template <class T>
+T Load(const void* from) {
+  static_assert(std::is_trivially_copyable_v<T>);
+  T value;
+  std::memcpy(&value, from, sizeof value);
+  return value;
+}
+template <class T>
+void Store(void* to, const std::type_identity_t<T>& value) {
+  static_assert(std::is_trivially_copyable_v<T>);
+  std::memcpy(to, &value, sizeof value);
+}
+static_assert(std::endian::native == std::endian::little, "the wire formats below are read in place");
+
+inline TByteView AsBytes(std::string_view text) {
+  return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
+}
+inline std::string_view AsText(TByteView bytes) {
+  return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
+}
+
+// Two lower-case hexadecimal digits for each byte, with the separator between the pairs when there is one.
+std::string BytesToHex(TByteView bytes, char separator = '\0');
+
+// The bytes that hexadecimal text spells. An odd first digit makes a byte of its own. Reading stops at the first
+// character outside "0" to "f"; the bytes that remain are zero.
+TBytes HexToBytes(std::string_view hex);
+
+std::string Base64Encode(TByteView bytes);
+// Skips characters outside the alphabet, ends at "=".
+TBytes Base64Decode(std::string_view text);
+
+}  // namespace kelvorn

@@ -1,0 +1,52 @@
+#include "Base/Format.h"
+
+#include <charconv>
+
+namespace kelvorn {
+
+void TFormatArg::AppendTo(std::string& out, char conversion, int minDigits) const {
+  if (!isNumber_) {
+    out += text_;
+    return;
+  }
+  char digits[24];
+  const bool hex = conversion == 'X' || conversion == 'x';
+  const bool negative = number_ < 0 && !hex;
+  const auto magnitude =
+      negative ? 0 - static_cast<unsigned long long>(number_) : static_cast<unsigned long long>(number_);
+  const auto end = std::to_chars(digits, digits + sizeof digits, magnitude, hex ? 16 : 10).ptr;
+  if (negative) out += '-';
+  if (const auto length = end - digits; length < minDigits) out.append(minDigits - length, '0');
+  for (const char* p = digits; p != end; ++p) out += conversion == 'X' && *p >= 'a' ? static_cast<char>(*p - 32) : *p;
+}
+
+std::string Format(std::string_view format, std::initializer_list<TFormatArg> args) {
+  std::string out;
+  out.reserve(format.size() + 16 * args.size());
+  auto arg = args.begin();
+  for (size_t i = 0; i < format.size(); ++i) {
+    if (format[i] != '%') {
+      out += format[i];
+      continue;
+    }
+    size_t at = i + 1;
+    int minDigits = 0;
+    if (at < format.size() && format[at] == '.')
+      for (++at; at < format.size() && format[at] >= '0' && format[at] <= '9'; ++at)
+        minDigits = minDigits * 10 + (format[at] - '0');
+    const char conversion = at < format.size() ? format[at] : '\0';
+    if (conversion == '%') {
+      out += '%';
+      i = at;
+    } else if ((conversion == 's' || conversion == 'd' || conversion == 'X' || conversion == 'x') &&
+               arg != args.end()) {
+      (arg++)->AppendTo(out, conversion, minDigits);
+      i = at;
+    } else {
+      out += '%';
+    }
+  }
+  return out;
+}
+
+}  // namespace kelvorn

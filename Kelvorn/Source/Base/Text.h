@@ -1,0 +1,61 @@
+// Text. Inside the driver it is UTF-8 in std::string; UTF-16 exists at the ODBC boundary and in wide values.
+// Malformed input never fails: it becomes U+FFFD.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+namespace kelvorn {
+
+std::string Utf16ToUtf8(std::u16string_view text);
+std::u16string Utf8ToUtf16(std::string_view text);
+
+// How far a conversion into a fixed buffer came. Only whole characters are written; no terminator is.
+struct TTranscoded {
+  size_t Read;     // source units consumed
+  size_t Written;  // destination units filled
+};
+// The destination is any address, aligned or not; capacity counts its units (16-bit units, or bytes).
+TTranscoded Utf8ToUtf16(std::string_view from, void* to, size_t capacity);
+TTranscoded Utf16ToUtf8(std::u16string_view from, char* to, size_t capacity);
+
+// What the whole text would need in the other form.
+size_t Utf16Units(std::string_view utf8);
+size_t Utf8Bytes(std::u16string_view utf16);
+
+void AppendUtf8(std::string& text, char32_t codePoint);
+
+// Characters (code points) of a text; bytes taken by its first `characters` characters.
+size_t CountCharacters(std::string_view utf8);
+size_t BytesOfCharacters(std::string_view utf8, size_t characters);
+// The longest start of the text that has at most `maxBytes` bytes and ends between characters.
+std::string_view CutAtCharacter(std::string_view utf8, size_t maxBytes);
+// Bytes at the end that begin a character without completing it (for texts that arrive in blocks).
+size_t IncompleteTail(std::string_view utf8);
+
+// Letter case here means the ASCII letters only; no locale enters.
+constexpr char AsciiLower(char c) {
+  return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c;
+}
+constexpr char AsciiUpper(char c) {
+  return c >= 'a' && c <= 'z' ? static_cast<char>(c - 32) : c;
+}
+std::string ToLower(std::string_view text);
+std::string ToUpper(std::string_view text);
+constexpr bool EqualsNoCase(std::string_view a, std::string_view b) {
+  if (a.size() != b.size()) return false;
+  for (size_t i = 0; i < a.size(); ++i)
+    if (AsciiLower(a[i]) != AsciiLower(b[i])) return false;
+  return true;
+}
+struct TLessNoCase {
+  using is_transparent = void;
+  bool operator()(std::string_view a, std::string_view b) const;
+};
+
+// Without the blanks and control characters (codes up to 32) at both ends.
+std::string_view Trim(std::string_view text);
+
+}  // namespace kelvorn
