@@ -1,0 +1,115 @@
+// SQLGetTypeInfo, SQLTables, SQLColumns, SQLColumnPrivileges, SQLTablePrivileges, SQLPrimaryKeys, SQLForeignKeys,
+// SQLSpecialColumns, SQLStatistics, SQLProcedures, SQLProcedureColumns
+#include "ODBC_Call.h"
+#include "ODBC_Connection.h"
+
+using namespace odbc;
+
+SQLRETURN SQL_API SQLGetTypeInfoW(SQLHSTMT handle, SQLSMALLINT) {
+  return NotYet<TODBCStatement>(handle);
+}
+
+SQLRETURN SQL_API SQLGetTypeInfo(SQLHSTMT handle, SQLSMALLINT) {
+  return NotYet<TODBCStatement>(handle);
+}
+
+SQLRETURN SQL_API SQLTablesW(SQLHSTMT handle, SQLWCHAR*, SQLSMALLINT, SQLWCHAR*, SQLSMALLINT, SQLWCHAR*, SQLSMALLINT,
+                             SQLWCHAR*, SQLSMALLINT) {
+  return NotYet<TODBCStatement>(handle);
+}
+
+SQLRETURN SQL_API SQLTables(SQLHSTMT handle, SQLCHAR*, SQLSMALLINT, SQLCHAR*, SQLSMALLINT, SQLCHAR*, SQLSMALLINT,
+                            SQLCHAR*, SQLSMALLINT) {
+  return NotYet<TODBCStatement>(handle);
+}
+
+SQLRETURN SQL_API SQLColumnsW(SQLHSTMT handle, SQLWCHAR*, SQLSMALLINT, SQLWCHAR*, SQLSMALLINT, SQLWCHAR*, SQLSMALLINT,
+                              SQLWCHAR*, SQLSMALLINT) {
+  return NotYet<TODBCStatement>(handle);
+}
+
+SQLRETURN SQL_API SQLColumns(SQLHSTMT handle, SQLCHAR*, SQLSMALLINT, SQLCHAR*, SQLSMALLINT, SQLCHAR*, SQLSMALLINT,
+                             SQLCHAR*, SQLSMALLINT) {
+  return NotYet<TODBCStatement>(handle);
+}
+
+SQLRETURN SQL_API SQLColumnPrivilegesW(SQLHSTMT handle, SQLWCHAR*, SQLSMALLINT, SQLWCHAR*, SQLSMALLINT, SQLWCHAR*,
+                                       SQLSMALLINT, SQLWCHAR*, SQLSMALLINT) {
+  return NotYet<TODBCStatement>(handle);
+}
+
+SQLRETURN SQL_API SQLColumnPrivileges(SQLHSTMT handle, SQLCHAR*, SQLSMALLINT, SQLCHAR*, SQLSMALLINT, SQLCHAR*,
+                                      SQLSMALLINT, SQLCHAR*, SQLSMALLINT) {
+  return NotYet<TODBCStatement>(handle);
+}
+
+SQLRETURN SQL_API SQLTablePrivilegesW(SQLHSTMT handle, SQLWCHAR*, SQLSMALLINT, SQLWCHAR*, SQLSMALLINT, SQLWCHAR*,
+                                      SQLSMALLINT) {
+  return NotYet<TODBCStatement>(handle);
+}
+
+SQLRETURN SQL_API SQLTablePrivileges(SQLHSTMT handle, SQLCHAR*, SQLSMALLINT, SQLCHAR*, SQLSMALLINT, SQLCHAR*,
+                                     SQLSMALLINT) {
+  return NotYet<TODBCStatement>(handle);
+}
+
+SQLRETURN SQL_API SQLPrimaryKeysW(SQLHSTMT handle, SQLWCHAR*, SQLSMALLINT, SQLWCHAR*, SQLSMALLINT, SQLWCHAR*,
+                                  SQLSMALLINT) {
+  return NotYet<TODBCStatement>(handle);
+}
+
+SQLRETURN SQL_API SQLPrimaryKeys(SQLHSTMT handle, SQLCHAR*, SQLSMALLINT, SQLCHAR*, SQLSMALLINT, SQLCHAR*,
+                                 SQLSMALLINT) {
+  return NotYet<TODBCStatement>(handle);
+}
+
+SQLRETURN SQL_API SQLForeignKeysW(SQLHSTMT handle, SQLWCHAR*, SQLSMALLINT, SQLWCHAR*, SQLSMALLINT, SQLWCHAR*,
+                                  SQLSMALLINT, SQLWCHAR*, SQLSMALLINT, SQLWCHAR*, SQLSMALLINT, SQLWCHAR*,
+                                  SQLSMALLINT) {
+  return NotYet<TODBCStatement>(handle);
+}
+
+SQLRETURN SQL_API SQLForeignKeys(SQLHSTMT handle, SQLCHAR*, SQLSMALLINT, SQLCHAR*, SQLSMALLINT, SQLCHAR*, SQLSMALLINT,
+                                 SQLCHAR*, SQLSMALLINT, SQLCHAR*, SQLSMALLINT, SQLCHAR*, SQLSMALLINT) {
+  return NotYet<TODBCStatement>(handle);
+}
+
+SQLRETURN SQL_API SQLSpecialColumnsW(SQLHSTMT handle, SQLUSMALLINT, SQLWCHAR*, SQLSMALLINT, SQLWCHAR*, SQLSMALLINT,
+                                     SQLWCHAR*, SQLSMALLINT, SQLUSMALLINT, SQLUSMALLINT) {
+  return NotYet<TODBCStatement>(handle);
+}
+
+SQLRETURN SQL_API SQLSpecialColumns(SQLHSTMT handle, SQLUSMALLINT, SQLCHAR*, SQLSMALLINT, SQLCHAR*, SQLSMALLINT,
+                                    SQLCHAR*, SQLSMALLINT, SQLUSMALLINT, SQLUSMALLINT) {
+  return NotYet<TODBCStatement>(handle);
+}
+
+SQLRETURN SQL_API SQLStatisticsW(SQLHSTMT handle, SQLWCHAR*, SQLSMALLINT, SQLWCHAR*, SQLSMALLINT, SQLWCHAR*,
+                                 SQLSMALLINT, SQLUSMALLINT, SQLUSMALLINT) {
+  return NotYet<TODBCStatement>(handle);
+}
+
+SQLRETURN SQL_API SQLStatistics(SQLHSTMT handle, SQLCHAR*, SQLSMALLINT, SQLCHAR*, SQLSMALLINT, SQLCHAR*, SQLSMALLINT,
+                                SQLUSMALLINT, SQLUSMALLINT) {
+  return NotYet<TODBCStatement>(handle);
+}
+
+SQLRETURN SQL_API SQLProceduresW(SQLHSTMT handle, SQLWCHAR*, SQLSMALLINT, SQLWCHAR*, SQLSMALLINT, SQLWCHAR*,
+                                 SQLSMALLINT) {
+  return NotYet<TODBCStatement>(handle);
+}
+
+SQLRETURN SQL_API SQLProcedures(SQLHSTMT handle, SQLCHAR*, SQLSMALLINT, SQLCHAR*, SQLSMALLINT, SQLCHAR*,
+                                SQLSMALLINT) {
+  return NotYet<TODBCStatement>(handle);
+}
+
+SQLRETURN SQL_API SQLProcedureColumnsW(SQLHSTMT handle, SQLWCHAR*, SQLSMALLINT, SQLWCHAR*, SQLSMALLINT, SQLWCHAR*,
+                                       SQLSMALLINT, SQLWCHAR*, SQLSMALLINT) {
+  return NotYet<TODBCStatement>(handle);
+}
+
+SQLRETURN SQL_API SQLProcedureColumns(SQLHSTMT handle, SQLCHAR*, SQLSMALLINT, SQLCHAR*, SQLSMALLINT, SQLCHAR*,
+                                      SQLSMALLINT, SQLCHAR*, SQLSMALLINT) {
+  return NotYet<TODBCStatement>(handle);
+}

@@ -1,0 +1,40 @@
+// SQLGetDescField, SQLSetDescField, SQLGetDescRec, SQLSetDescRec, SQLCopyDesc
+#include "ODBC_Call.h"
+#include "ODBC_Connection.h"
+
+using namespace odbc;
+
+SQLRETURN SQL_API SQLGetDescFieldW(SQLHDESC handle, SQLSMALLINT, SQLSMALLINT, SQLPOINTER, SQLINTEGER, SQLINTEGER*) {
+  return NotYet<TODBCDescriptors>(handle);
+}
+
+SQLRETURN SQL_API SQLGetDescField(SQLHDESC handle, SQLSMALLINT, SQLSMALLINT, SQLPOINTER, SQLINTEGER, SQLINTEGER*) {
+  return NotYet<TODBCDescriptors>(handle);
+}
+
+SQLRETURN SQL_API SQLSetDescFieldW(SQLHDESC handle, SQLSMALLINT, SQLSMALLINT, SQLPOINTER, SQLINTEGER) {
+  return NotYet<TODBCDescriptors>(handle);
+}
+
+SQLRETURN SQL_API SQLSetDescField(SQLHDESC handle, SQLSMALLINT, SQLSMALLINT, SQLPOINTER, SQLINTEGER) {
+  return NotYet<TODBCDescriptors>(handle);
+}
+
+SQLRETURN SQL_API SQLGetDescRecW(SQLHDESC handle, SQLSMALLINT, SQLWCHAR*, SQLSMALLINT, SQLSMALLINT*, SQLSMALLINT*,
+                                 SQLSMALLINT*, SQLLEN*, SQLSMALLINT*, SQLSMALLINT*, SQLSMALLINT*) {
+  return NotYet<TODBCDescriptors>(handle);
+}
+
+SQLRETURN SQL_API SQLGetDescRec(SQLHDESC handle, SQLSMALLINT, SQLCHAR*, SQLSMALLINT, SQLSMALLINT*, SQLSMALLINT*,
+                                SQLSMALLINT*, SQLLEN*, SQLSMALLINT*, SQLSMALLINT*, SQLSMALLINT*) {
+  return NotYet<TODBCDescriptors>(handle);
+}
+
+SQLRETURN SQL_API SQLSetDescRec(SQLHDESC handle, SQLSMALLINT, SQLSMALLINT, SQLSMALLINT, SQLLEN, SQLSMALLINT,
+                                SQLSMALLINT, SQLPOINTER, SQLLEN*, SQLLEN*) {
+  return NotYet<TODBCDescriptors>(handle);
+}
+
+SQLRETURN SQL_API SQLCopyDesc(SQLHDESC handle, SQLHDESC) {
+  return NotYet<TODBCDescriptors>(handle);
+}

@@ -1,0 +1,53 @@
+#include "ODBC_Diagnostics.h"
+
+#include <algorithm>
+
+namespace odbc {
+
+std::string TODBCError::FullMessage() const {
+  if (Msg.empty()) return "[Quelta][ODBC]" + std::string(SQLStateText(Code));
+  return "[Quelta][ODBC][MySQL]" + Msg;
+}
+
+void TDiagnostics::Add(TSQLState code, std::string message, int64_t row, int32_t column) noexcept {
+  const std::lock_guard guard(lock_);
+  if (code > MostSevere()) mostSevere_ = code;
+  try {
+    const auto place = std::find_if(records_.begin(), records_.end(), [&](const auto& r) { return r.Code < code; });
+    records_.insert(place, TODBCError{code, std::move(message), row, column});
+  } catch (const std::bad_alloc&) {
+  }
+}
+
+void TDiagnostics::Clear() noexcept {
+  // The common case, paid by every call: nothing was recorded.
+  if (MostSevere() == ssSuccess) return;
+  const std::lock_guard guard(lock_);
+  records_.clear();
+  mostSevere_ = ssSuccess;
+}
+
+TSQLState TDiagnostics::MostSevereOfRow(int64_t row) const {
+  if (MostSevere() == ssSuccess) return ssSuccess;
+  const std::lock_guard guard(lock_);
+  const auto found = std::find_if(records_.begin(), records_.end(), [&](const auto& r) { return r.RowNo == row; });
+  return found == records_.end() ? ssSuccess : found->Code;
+}
+
+SQLRETURN TDiagnostics::ReturnCode() const {
+  const TSQLState state = MostSevere();
+  return state == ssSuccess ? SQL_SUCCESS : IsWarning(state) ? SQL_SUCCESS_WITH_INFO : SQL_ERROR;
+}
+
+size_t TDiagnostics::Count() const {
+  const std::lock_guard guard(lock_);
+  return records_.size();
+}
+
+std::optional<TODBCError> TDiagnostics::Get(SQLSMALLINT number) const {
+  const std::lock_guard guard(lock_);
+  if (number < 1 || static_cast<size_t>(number) > records_.size()) return std::nullopt;
+  return records_[number - 1];
+}
+
+}  // namespace odbc
