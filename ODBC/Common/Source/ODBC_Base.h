@@ -1,6 +1,7 @@
 // What every ODBC handle is: an object in the tree of handles with diagnostic records of its own.
 #pragma once
 
+#include <algorithm>
 #include <memory>
 #include <mutex>
 #include <vector>
