@@ -1,0 +1,65 @@
+// How a connection reaches its server, as its settings say.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+namespace rynx {
+
+// The address family to use. ivIPv6 prefers IPv6 and ivIPBoth IPv4; both take the other family where a host has no
+// address of the first.
+enum class TIPVersion : uint8_t { ivIPv4, ivIPv6, ivIPBoth };
+using enum TIPVersion;
+
+// svNoSocks: an HTTP proxy.
+enum class TZnSocksVersion : uint8_t { svNoSocks, svSocks4, svSocks5 };
+using enum TZnSocksVersion;
+
+struct TProxyOptions {
+  std::string Hostname;  // empty: no proxy
+  int32_t Port = 0;
+  std::string Username;
+  std::string Password;
+  TZnSocksVersion SocksVersion = svNoSocks;
+  bool ResolveDNS = true;  // false leaves the server's name to a SOCKS5 proxy
+  bool DenyHttp = false;   // an HTTP proxy is passed by
+};
+
+struct THttpOptions {
+  bool Enabled = false;
+  std::string Url;  // of the tunnel script
+  std::string Username;
+  std::string Password;
+  bool TrustServerCertificate = false;
+};
+
+struct TSSLOptions {
+  bool Enabled = false;
+  std::string CA;  // files
+  std::string Cert;
+  std::string Key;
+  std::string Cipher;
+  bool IgnoreServerCertificateValidity = false;
+  bool IgnoreServerCertificateConstraints = false;
+  bool IgnoreServerCertificateInsecurity = false;
+  bool TrustServerCertificate = false;
+  bool TrustSelfSignedCertificate = false;
+  std::string WalletPath;
+  std::string WalletReg;
+  std::string ServerCertDN;
+  std::string IdentityDNSName;
+};
+
+struct TSSHOptions {
+  bool Enabled = false;
+  std::string Hostname;
+  int32_t Port = 0;
+  std::string Username;
+  std::string Password;
+  std::string ClientKey;
+  std::string ClientKeyPassword;
+  std::string ServerKey;
+  std::string Path;  // folder of the stored keys
+};
+
+}  // namespace rynx
