@@ -30,6 +30,23 @@ void Store(void* to, const std::type_identity_t<T>& value) {
 }
 static_assert(std::endian::native == std::endian::little, "the wire formats below are read in place");
 
+template <class T>
+constexpr T SwapBytes(T value) {
+  static_assert(std::is_unsigned_v<T> && (sizeof(T) == 2 || sizeof(T) == 4 || sizeof(T) == 8));
+  if constexpr (sizeof(T) == 2) return __builtin_bswap16(value);
+  if constexpr (sizeof(T) == 4) return __builtin_bswap32(value);
+  if constexpr (sizeof(T) == 8) return __builtin_bswap64(value);
+}
+// The same for numbers that are written most significant byte first.
+template <class T>
+T LoadBigEndian(const void* from) {
+  return SwapBytes(Load<T>(from));
+}
+template <class T>
+void StoreBigEndian(void* to, const std::type_identity_t<T>& value) {
+  Store<T>(to, SwapBytes(value));
+}
+
 inline TByteView AsBytes(std::string_view text) {
   return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
 }

@@ -1,0 +1,44 @@
+#include "Crypto/HMAC.h"
+
+#include <algorithm>
+
+#include "Base/Errors.h"
+
+namespace kelvorn {
+
+// The key is padded to 64 bytes at least, also for MD2 with its short blocks.
+THMAC::THMAC(std::unique_ptr<THashAlgorithm> hash, TByteView key)
+    : THashAlgorithm(hash ? hash->HashSize() : 0, hash ? std::max<size_t>(hash->BlockSize(), 64) : 0),
+      hash_(std::move(hash)) {
+  if (!hash_) throw EKvError(seInvalidInputArgs);
+  if (key.size() > BlockSize())
+    key_ = hash_->ComputeHash(key);
+  else
+    key_.assign(key.begin(), key.end());
+  key_.resize(BlockSize());
+  Initialize();
+}
+
+THMAC::~THMAC() {
+  explicit_bzero(key_.data(), key_.size());
+}
+
+void THMAC::Initialize() {
+  hash_->Initialize();
+  FeedKey(0x36);
+}
+
+void THMAC::Finish(uint8_t* digest) {
+  hash_->FinishHash(digest);
+  FeedKey(0x5c);
+  hash_->UpdateHash({digest, HashSize()});
+  hash_->FinishHash(digest);
+}
+
+void THMAC::FeedKey(uint8_t pad) {
+  for (uint8_t& byte : key_) byte ^= pad;
+  hash_->UpdateHash(key_);
+  for (uint8_t& byte : key_) byte ^= pad;
+}
+
+}  // namespace kelvorn

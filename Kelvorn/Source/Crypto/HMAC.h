@@ -1,0 +1,27 @@
+// Keyed digests over any hash function (RFC 2104).
+#pragma once
+
+#include <memory>
+
+#include "Crypto/Hash.h"
+
+namespace kelvorn {
+
+class THMAC final : public THashAlgorithm {
+ public:
+  THMAC(std::unique_ptr<THashAlgorithm> hash, TByteView key);
+  ~THMAC() override;
+
+  void Initialize() override;
+  void UpdateHash(TByteView data) override { hash_->UpdateHash(data); }
+
+ private:
+  void Finish(uint8_t* digest) override;
+  // Feeds the key, each byte changed by `pad`.
+  void FeedKey(uint8_t pad);
+
+  std::unique_ptr<THashAlgorithm> hash_;
+  TBytes key_;  // as long as a block
+};
+
+}  // namespace kelvorn
