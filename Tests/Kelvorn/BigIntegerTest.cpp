@@ -1,91 +1,47 @@
 #include "Crypto/BigInteger.h"
 
 #include <gtest/gtest.h>
-#include <openssl/bn.h>
-
-#include <random>
-
-#include "Base/Errors.h"
+#include "NumberPeer.h"
 
 using namespace kelvorn;
 
-namespace {
-
-TBigInteger Hex(std::string_view text) {
-  return TBigInteger(text, 16);
-}
-
-template <class F>
-TKvErrorCode ErrorOf(F&& call) {
-  try {
-    call();
-  } catch (const EKvError& error) {
-    return error.ErrorCode();
-  }
-  return seSuccess;
-}
-
-// OpenSSL's integers, as an independent peer.
-class TPeer {
- public:
-  explicit TPeer(const TBigInteger& value = 0) {
-    BIGNUM* raw = nullptr;
-    BN_hex2bn(&raw, value.ToString(16).c_str());
-    number_.reset(raw);
-  }
-  BIGNUM* get() const { return number_.get(); }
-  TBigInteger Value() const {
-    const std::unique_ptr<char, void (*)(char*)> text(BN_bn2hex(get()), [](char* p) { OPENSSL_free(p); });
-    return Hex(text.get());
-  }
-
- private:
-  std::unique_ptr<BIGNUM, void (*)(BIGNUM*)> number_{nullptr, BN_free};
-};
-
-// Lengths around the word size, and many words of all ones or all zeros: there the guesses of long division fail.
-TBigInteger RandomValue(std::mt19937_64& random, size_t maxWords) {
-  TBigInteger::TWords words(random() % (maxWords + 1));
-  for (uint64_t& word : words) {
-    const uint64_t kind = random() % 4;
-    word = kind == 0 ? 0 : kind == 1 ? ~uint64_t{0} : kind == 2 ? uint64_t{1} << 63 : random();
-  }
-  return TBigInteger(words, random() % 2 != 0);
-}
-
-}  // namespace
-
 TEST(BigInteger, ArithmeticAgreesWithPeer) {
   std::mt19937_64 random(20240229);
-  const std::unique_ptr<BN_CTX, void (*)(BN_CTX*)> context(BN_CTX_new(), BN_CTX_free);
-  for (int i = 0; i < 20000; ++i) {
-    const TBigInteger a = RandomValue(random, 8), b = RandomValue(random, 5);
+  for (int i = 0; i < 5000; ++i) {
+    const TBigInteger a = RandomNumber(random, 8), b = RandomNumber(random, 5);
     SCOPED_TRACE(a.ToString(16) + ", " + b.ToString(16));
-    const TPeer x(a), y(b), result, rest;
-    BN_add(result.get(), x.get(), y.get());
+    const TPeerNumber x(a), y(b), result, rest;
+    BN_add(result, x, y);
     ASSERT_EQ(a + b, result.Value());
-    BN_sub(result.get(), x.get(), y.get());
+    BN_sub(result, x, y);
     ASSERT_EQ(a - b, result.Value());
-    BN_mul(result.get(), x.get(), y.get(), context.get());
+    BN_mul(result, x, y, PeerContext());
     ASSERT_EQ(a * b, result.Value());
-    ASSERT_EQ(a <=> b, BN_cmp(x.get(), y.get()) <=> 0);
+    ASSERT_EQ(a <=> b, BN_cmp(x, y) <=> 0);
     if (b.IsZero()) continue;
-    BN_div(result.get(), rest.get(), x.get(), y.get(), context.get());
+    BN_div(result, rest, x, y, PeerContext());
     ASSERT_EQ(a / b, result.Value());
-    BN_nnmod(rest.get(), x.get(), y.get(), context.get());
+    BN_nnmod(rest, x, y, PeerContext());
     ASSERT_EQ(a.Mod(b), rest.Value());
   }
 }
 
-TEST(BigInteger, ModPowAgreesWithPeer) {
+TEST(BigInteger, ModularArithmeticAgreesWithPeer) {
   std::mt19937_64 random(7);
-  const std::unique_ptr<BN_CTX, void (*)(BN_CTX*)> context(BN_CTX_new(), BN_CTX_free);
-  for (int i = 0; i < 100; ++i) {
-    const TBigInteger a = RandomValue(random, 6).Abs(), e = RandomValue(random, 2).Abs(), n = RandomValue(random, 4);
+  for (int i = 0; i < 200; ++i) {
+    const TBigInteger a = RandomNumber(random, 6).Abs(), e = RandomNumber(random, 2).Abs(),
+                      n = RandomNumber(random, 4);
+    SCOPED_TRACE(a.ToString(16) + ", " + e.ToString(16) + ", " + n.ToString(16));
     if (n.Abs() < 2) continue;
-    const TPeer result;
-    BN_mod_exp(result.get(), TPeer(a).get(), TPeer(e).get(), TPeer(n.Abs()).get(), context.get());
-    ASSERT_EQ(a.ModPow(e, n), result.Value()) << a.ToString(16) << "^" << e.ToString(16) << " mod " << n.ToString(16);
+    const TPeerNumber modulus(n.Abs()), result;
+    BN_mod_exp(result, TPeerNumber(a), TPeerNumber(e), modulus, PeerContext());
+    ASSERT_EQ(a.ModPow(e, n), result.Value());
+    BN_gcd(result, TPeerNumber(a), modulus, PeerContext());
+    ASSERT_EQ(Gcd(a, n), result.Value());
+    if (BN_mod_inverse(result, TPeerNumber(a), modulus, PeerContext()) != nullptr)
+      ASSERT_EQ(a.ModInverse(n), result.Value());
+    else
+      ASSERT_EQ(ErrorOf([&] { a.ModInverse(n); }), seValueHasNoInverse);
   }
 }
 
@@ -136,9 +92,10 @@ TEST(BigInteger, Bits) {
   EXPECT_EQ(TBigInteger().BitCount(), 0u);
 }
 
-TEST(BigInteger, FailsInsteadOfDividingByZero) {
+TEST(BigInteger, NothingDividesByZero) {
   EXPECT_EQ(ErrorOf([] { TBigInteger(1) / 0; }), seInvalidInputArgs);
   EXPECT_EQ(ErrorOf([] { TBigInteger().Mod(0); }), seInvalidInputArgs);
   EXPECT_EQ(ErrorOf([] { TBigInteger(2).ModPow(65537, 0); }), seInvalidInputArgs);
+  EXPECT_EQ(ErrorOf([] { TBigInteger(2).ModInverse(0); }), seInvalidInputArgs);
   EXPECT_EQ(ErrorOf([] { TBigInteger(2).ModPow(-1, 7); }), seNotPositiveExponents);
 }

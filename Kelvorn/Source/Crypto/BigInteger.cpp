@@ -246,6 +246,13 @@ TBigInteger TBigInteger::Mod(const TBigInteger& modulus) const {
   return TBigInteger(negative_ && !rest.empty() ? Subtract(modulus.words_, rest) : std::move(rest));
 }
 
+TBigInteger operator^(const TBigInteger& a, const TBigInteger& b) {
+  TWords words = a.words_;
+  words.resize(std::max(words.size(), b.words_.size()));
+  for (size_t i = 0; i < b.words_.size(); ++i) words[i] ^= b.words_[i];
+  return TBigInteger(std::move(words));
+}
+
 TBigInteger TBigInteger::operator<<(size_t bits) const {
   return TBigInteger(ShiftLeft(words_, bits), negative_);
 }
@@ -273,6 +280,23 @@ TBigInteger TBigInteger::ModPow(const TBigInteger& exponent, const TBigInteger& 
     if (exponent.GetBit(bit)) power = (power * base).Mod(modulus);
   }
   return power;
+}
+
+TBigInteger TBigInteger::ModInverse(const TBigInteger& modulus) const {
+  // Euclid's algorithm on the modulus and this value; each remainder a is x * this (mod modulus).
+  TBigInteger a = modulus.Abs(), b = Mod(modulus), x = 0, y = 1;
+  while (!b.IsZero()) {
+    const TBigInteger quotient = a / b;
+    a = std::exchange(b, a - quotient * b);
+    x = std::exchange(y, x - quotient * y);
+  }
+  if (a != 1) throw EKvError(seValueHasNoInverse);
+  return x.Mod(modulus);
+}
+
+TBigInteger Gcd(TBigInteger a, TBigInteger b) {
+  while (!b.IsZero()) a = std::exchange(b, a.Mod(b));
+  return a.Abs();
 }
 
 }  // namespace kelvorn

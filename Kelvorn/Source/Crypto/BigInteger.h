@@ -70,6 +70,8 @@ class TBigInteger {
   // The remainder in [0, |modulus|), whatever the signs.
   TBigInteger Mod(const TBigInteger& modulus) const;
 
+  // Exclusive or of the magnitudes.
+  friend TBigInteger operator^(const TBigInteger& a, const TBigInteger& b);
   // Shifts move the magnitude and keep the sign.
   TBigInteger operator<<(size_t bits) const;
   TBigInteger operator>>(size_t bits) const;
@@ -80,6 +82,8 @@ class TBigInteger {
 
   // this^exponent mod |modulus|, for a base and an exponent that are not negative.
   TBigInteger ModPow(const TBigInteger& exponent, const TBigInteger& modulus) const;
+  // The x in [0, |modulus|) with this * x = 1 (mod modulus). Fails with seValueHasNoInverse when there is none.
+  TBigInteger ModInverse(const TBigInteger& modulus) const;
 
  private:
   static TBigInteger Sum(const TBigInteger& a, const TBigInteger& b, bool bNegative);
@@ -87,5 +91,8 @@ class TBigInteger {
   TWords words_;  // without zero words at the top; empty for zero
   bool negative_ = false;
 };
+
+// The greatest common divisor of |a| and |b|.
+TBigInteger Gcd(TBigInteger a, TBigInteger b);
 
 }  // namespace kelvorn

@@ -1,0 +1,22 @@
+// Random integers and primes.
+#pragma once
+
+#include "Crypto/BigInteger.h"
+
+namespace kelvorn {
+
+// Evenly distributed over 1 to limit - 1; the limit is at least 2.
+TBigInteger RandomBelow(const TBigInteger& limit);
+
+// A value of exactly `bits` bits. Where they fill whole 32-bit words its top two bits are set, so that the product of
+// two such values has all of its bits.
+TBigInteger GenRandomBits(size_t bits);
+
+// Divides |value| by the small primes, then runs `rounds` Miller-Rabin tests. Each lets a composite number through
+// with a probability below 1/4; values below four million are judged exactly.
+bool IsProbablePrime(const TBigInteger& value, int rounds);
+
+// A prime made by GenRandomBits, of 2 bits or more.
+TBigInteger GenPseudoPrime(size_t bits, int rounds);
+
+}  // namespace kelvorn

@@ -1,0 +1,50 @@
+#include "Crypto/BinaryField.h"
+
+#include <gtest/gtest.h>
+
+#include "NumberPeer.h"
+
+using namespace kelvorn;
+
+namespace {
+
+TBigInteger Polynomial(std::initializer_list<int> terms) {
+  TBigInteger value;
+  for (const int term : terms) value.SetBit(term);
+  return value;
+}
+
+}  // namespace
+
+TEST(BinaryField, AgreesWithPeer) {
+  const TBigInteger polynomials[] = {
+      Polynomial({4, 1, 0}),    Polynomial({64, 4, 3, 1, 0}), Polynomial({163, 7, 6, 3, 0}),
+      Polynomial({193, 15, 0}), Polynomial({239, 158, 0}),    Polynomial({571, 10, 5, 2, 0}),
+  };
+  std::mt19937_64 random(5);
+  for (const TBigInteger& polynomial : polynomials) {
+    const TBinaryField field(polynomial);
+    const TPeerNumber f(polynomial), result;
+    for (int i = 0; i < 200; ++i) {
+      const TBigInteger a = RandomNumber(random, 18).Abs(), b = RandomNumber(random, 9).Abs();
+      SCOPED_TRACE(polynomial.ToString(16) + ": " + a.ToString(16) + ", " + b.ToString(16));
+      BN_GF2m_mod(result, TPeerNumber(a), f);
+      ASSERT_EQ(field.Mod(a), result.Value());
+      BN_GF2m_mod_mul(result, TPeerNumber(a), TPeerNumber(b), f, PeerContext());
+      ASSERT_EQ(field.Mul(a, b), result.Value());
+      BN_GF2m_mod_sqr(result, TPeerNumber(a), f, PeerContext());
+      ASSERT_EQ(field.Sqr(a), result.Value());
+      if (field.Mod(a).IsZero()) continue;
+      BN_GF2m_mod_inv(result, TPeerNumber(a), f, PeerContext());
+      ASSERT_EQ(field.Inverse(a), result.Value());
+    }
+  }
+}
+
+TEST(BinaryField, RefusesWhatHasNoAnswer) {
+  for (const auto& terms : {Polynomial({4, 3, 1, 0}), Polynomial({4, 2, 1}), TBigInteger()})
+    EXPECT_EQ(ErrorOf([&] { TBinaryField field(terms); }), seInvalidInputArgs) << terms.ToString(2);
+  const TBinaryField field(Polynomial({4, 1, 0}));
+  EXPECT_EQ(ErrorOf([&] { field.Inverse(0); }), seInvalidInputArgs);
+  EXPECT_EQ(ErrorOf([&] { field.Inverse(Polynomial({4, 1, 0})); }), seInvalidInputArgs);
+}

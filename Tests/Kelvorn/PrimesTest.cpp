@@ -1,0 +1,53 @@
+#include "Crypto/Primes.h"
+
+#include <gtest/gtest.h>
+
+#include "NumberPeer.h"
+
+using namespace kelvorn;
+
+TEST(Primes, JudgesNumbers) {
+  const TBigInteger rfc3526 = [] {
+    const TPeerNumber prime;
+    return BN_get_rfc3526_prime_1536(prime), prime.Value();
+  }();
+  const struct {
+    TBigInteger value;
+    bool isPrime;
+  } cases[] = {
+      {0, false},
+      {1, false},
+      {-101, true},
+      {1999 * 1999, false},
+      {2003 * 2003, false},
+      {4012013, true},
+      // A Carmichael number without a small factor: it passes Fermat's test for every base prime to it.
+      {TBigInteger(2221) * 4441 * 6661, false},
+      {rfc3526, true},
+      {rfc3526 * rfc3526, false},
+      {rfc3526 + 2, false},
+  };
+  for (const auto& c : cases) EXPECT_EQ(IsProbablePrime(c.value, 20), c.isPrime) << c.value.ToString();
+  for (int i = 0; i < 3000; ++i)
+    EXPECT_EQ(IsProbablePrime(i, 5), BN_check_prime(TPeerNumber(i), PeerContext(), nullptr) == 1) << i;
+}
+
+TEST(Primes, MakesPrimesOfEverySize) {
+  for (const size_t bits : {2, 3, 16, 31, 64, 65, 256}) {
+    const TBigInteger prime = GenPseudoPrime(bits, 20);
+    EXPECT_EQ(prime.BitCount(), bits);
+    EXPECT_EQ(BN_check_prime(TPeerNumber(prime), PeerContext(), nullptr), 1) << prime.ToString();
+  }
+  EXPECT_EQ(ErrorOf([] { GenPseudoPrime(1, 20); }), seInvalidInputArgs);
+}
+
+TEST(Primes, RandomValuesAreWithinBoundsAndEven) {
+  for (int i = 0; i < 100; ++i) {
+    EXPECT_EQ(GenRandomBits(33).BitCount(), 33u);
+    EXPECT_EQ(GenRandomBits(64) >> 62, TBigInteger(3));
+  }
+  int counts[5] = {};
+  for (int i = 0; i < 8000; ++i) ++counts[RandomBelow(5).GetBytes()[0]];
+  EXPECT_EQ(counts[0], 0);
+  for (int value = 1; value < 5; ++value) EXPECT_NEAR(counts[value], 2000, 300) << value;
+}
