@@ -25,10 +25,15 @@ struct TFunction {
   size_t HashSize;
 };
 constexpr TFunction kFunctions[] = {
-    {"MD4", Make<THash_MD4>, 16},         {"MD5", Make<THash_MD5>, 16},
-    {"SHA1", Make<THash_SHA1>, 20},       {"SHA224", Make<THash_SHA2_224>, 28},
-    {"SHA256", Make<THash_SHA2_256>, 32}, {"SHA384", Make<THash_SHA2_384>, 48},
-    {"SHA512", Make<THash_SHA2_512>, 64}, {"SHA512-256", Make<THash_SHA2_512_256>, 32},
+    {"MD4", Make<THash_MD4>, 16},
+    {"MD5", Make<THash_MD5>, 16},
+    {"SHA1", Make<THash_SHA1>, 20},
+    {"SHA224", Make<THash_SHA2_224>, 28},
+    {"SHA256", Make<THash_SHA2_256>, 32},
+    {"SHA384", Make<THash_SHA2_384>, 48},
+    {"SHA512", Make<THash_SHA2_512>, 64},
+    {"SHA512-256", Make<THash_SHA2_512_256>, 32},
+    {"BLAKE2B-512", Make<THash_Blake2b>, 64},
 };
 
 // MD4 is found among OpenSSL's old algorithms only.
@@ -39,7 +44,7 @@ struct TPeer {
     OSSL_PROVIDER_unload(old_);
   }
 
-  static TBytes Digest(const char* name, TByteView message) {
+  TBytes Digest(const char* name, TByteView message) const {
     TBytes digest(EVP_MAX_MD_SIZE);
     size_t size = 0;
     EXPECT_TRUE(EVP_Q_digest(nullptr, name, nullptr, message.data(), message.size(), digest.data(), &size)) << name;
@@ -47,17 +52,26 @@ struct TPeer {
     return digest;
   }
 
-  static TBytes Hmac(const char* name, TByteView key, TByteView message) {
+  TBytes Blake2b(size_t hashSize, TByteView key, TByteView message) const {
+    const OSSL_PARAM params[] = {OSSL_PARAM_construct_size_t("size", &hashSize), OSSL_PARAM_construct_end()};
+    return Mac("BLAKE2BMAC", nullptr, params, key, message);
+  }
+
+  TBytes Hmac(const char* name, TByteView key, TByteView message) const {
+    return Mac("HMAC", name, nullptr, key, message);
+  }
+
+ private:
+  static TBytes Mac(const char* name, const char* hash, const OSSL_PARAM* params, TByteView key, TByteView message) {
     TBytes mac(EVP_MAX_MD_SIZE);
     size_t size = 0;
-    EXPECT_TRUE(EVP_Q_mac(nullptr, "HMAC", nullptr, name, nullptr, key.empty() ? "" : AsText(key).data(), key.size(),
+    EXPECT_TRUE(EVP_Q_mac(nullptr, name, nullptr, hash, params, key.empty() ? "" : AsText(key).data(), key.size(),
                           message.data(), message.size(), mac.data(), mac.size(), &size))
         << name;
     mac.resize(size);
     return mac;
   }
 
- private:
   OSSL_PROVIDER* old_;
   OSSL_PROVIDER* usual_;
 };
@@ -81,6 +95,42 @@ TEST(Hash, AgreesWithThePeerAtEveryLength) {
       ASSERT_EQ(hash->ComputeHash(message), peer.Digest(function.Name, message)) << function.Name << " of " << size;
     }
   }
+}
+
+// RFC 1319: the peer does not know MD2.
+TEST(Hash, Md2DigestsThePublishedMessages) {
+  const struct {
+    const char *message, *digest;
+  } cases[] = {
+      {"", "8350e5a3e24c153df2275c9f80692773"},
+      {"a", "32ec01ec4a6dac72c0ab96fb34c0b5d1"},
+      {"abc", "da853b0d3f88d99b30283a69e6ded6bb"},
+      {"message digest", "ab4f496bfb2a530b219ff33031fe06b0"},
+      {"abcdefghijklmnopqrstuvwxyz", "4e8ddff3650292ab5a4108c3aa47940b"},
+      {"ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789", "da33def2a42df13975352846c30338cd"},
+      {"12345678901234567890123456789012345678901234567890123456789012345678901234567890",
+       "d5976f79d83d3a0dc9806c3c66f3efd8"},
+  };
+  THash_MD2 hash;
+  for (const auto& c : cases) EXPECT_EQ(BytesToHex(hash.ComputeHash(AsBytes(c.message))), c.digest) << c.message;
+}
+
+TEST(Hash, Blake2bTakesSizesAndKeys) {
+  const TPeer peer;
+  const TBytes key = Counting(64), text = Counting(300);
+  THash_Blake2b hash;
+  for (const size_t hashSize : {1, 20, 32, 64})
+    for (const size_t keySize : {1, 32, 64})
+      for (const size_t size : {0, 1, 128, 129, 256, 300}) {
+        hash.InitSize(hashSize);
+        hash.SetKey(TByteView(key).first(keySize));
+        const TByteView message(text.data(), size);
+        EXPECT_EQ(hash.ComputeHash(message), peer.Blake2b(hashSize, TByteView(key).first(keySize), message))
+            << hashSize << " bytes, key " << keySize << ", message " << size;
+      }
+  EXPECT_THROW(hash.InitSize(0), EKvError);
+  EXPECT_THROW(hash.InitSize(65), EKvError);
+  EXPECT_THROW(hash.SetKey(Counting(65)), EKvError);
 }
 
 TEST(Hash, DoesNotDependOnTheCuts) {

@@ -136,4 +136,39 @@ struct THash_SHA2_512_256 final : TWordHash<uint64_t, 32> {
   THash_SHA2_512_256();
 };
 
+class THash_MD2 final : public TBlockHash {
+ public:
+  static constexpr size_t kHashSize = 16;
+
+  THash_MD2();
+  void Initialize() override;
+
+ private:
+  void Compress(const uint8_t* blocks, size_t count) override;
+  void Finish(uint8_t* digest) override;
+
+  std::array<uint8_t, 16> state_, checksum_;
+};
+
+class THash_Blake2b final : public TBlockHash {
+ public:
+  static constexpr size_t kHashSize = 64;
+
+  THash_Blake2b();
+  void Initialize() override;
+
+  // Begins a message whose digest, and those after it, have 1 to 64 bytes.
+  void InitSize(size_t hashSize);
+  // Makes the message that has just begun a keyed one. Keys have at most 64 bytes and serve a single message.
+  void SetKey(TByteView key);
+
+ private:
+  void Compress(const uint8_t* blocks, size_t count) override;
+  void Finish(uint8_t* digest) override;
+  void Mix(const uint8_t* block, size_t used, bool last);
+
+  std::array<uint64_t, 8> state_;
+  uint64_t mixed_ = 0;  // bytes of the message that are in the state
+};
+
 }  // namespace kelvorn
