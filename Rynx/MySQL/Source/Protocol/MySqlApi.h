@@ -1,0 +1,157 @@
+// A connection to a MySQL server as the engine sees it: statements, and answers read row by row.
+//
+// Any thread may use a connection at any time. Its statements run one after the other in one server session; an
+// answer that is still arriving when another statement comes is read to its end first, and its owner does not notice.
+// Failures are thrown as EMySqlException.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "Protocol/MySqlTypes.h"
+#include "Transport/Options.h"
+
+namespace rynx {
+
+class TMySqlParams;
+class TMySqlSession;
+
+// One value of a row as the server sent it: text, or the protocol's binary form.
+struct TWireValue {
+  const char* Data = nullptr;
+  size_t Length = 0;
+
+  bool IsNull() const { return Data == nullptr; }
+  std::string_view Text() const { return {Data, Length}; }
+};
+
+// The answer to one command: one result after the other, each with columns and rows, or with a count of changed rows.
+// It stands at the first one when it is handed out. One thread at a time; destroying it gives up the rest.
+class TMySqlAnswer {
+ public:
+  virtual ~TMySqlAnswer() = default;
+
+  // The current result. For rows, Status and Warnings are final once the rows have ended.
+  const TMySqlFieldInfos& Fields() const { return fields_; }  // empty: no rows
+  bool IsBinary() const { return isBinary_; }                 // how Row holds its values
+  uint64_t AffectedRows() const { return affectedRows_; }
+  uint64_t InsertId() const { return insertId_; }
+  const std::string& Info() const { return info_; }
+  uint16_t Warnings() const { return warnings_; }
+  uint16_t Status() const { return status_; }  // TServerStatus
+  bool MoreResults() const { return (status_ & stMoreResults) != 0; }
+
+  // Moves to the next row; false after the last one.
+  virtual bool Fetch() = 0;
+  // The current row: a value for each column, in place until the next Fetch or NextResult.
+  std::span<const TWireValue> Row() const { return row_; }
+
+  // Leaves what remains of the current result and moves to the next one; false when there is none.
+  virtual bool NextResult() = 0;
+
+ protected:
+  TMySqlFieldInfos fields_;
+  std::vector<TWireValue> row_;
+  uint64_t affectedRows_ = 0;
+  uint64_t insertId_ = 0;
+  std::string info_;
+  uint16_t warnings_ = 0;
+  uint16_t status_ = 0;
+  bool isBinary_ = false;
+};
+
+// A statement that the server has prepared, until it is destroyed.
+class TMySqlPrepared {
+ public:
+  virtual ~TMySqlPrepared() = default;
+
+  size_t ParamCount() const { return paramCount_; }
+  const TMySqlFieldInfos& Fields() const { return fields_; }  // of the rows it will return; empty: none
+
+  virtual std::unique_ptr<TMySqlAnswer> Execute(const TMySqlParams& params, int timeout) = 0;
+
+ protected:
+  TMySqlFieldInfos fields_;
+  size_t paramCount_ = 0;
+};
+
+struct TMySqlOptions {
+  std::string Host;  // empty: this machine; a path ("/...") is that of a Unix-domain socket
+  int32_t Port = 3306;
+  MYSQL_PROTOCOL_TYPE Protocol = MYSQL_PROTOCOL_DEFAULT;
+  std::string User;
+  std::string Password;
+  std::string Database;
+  std::string Charset = "utf8mb4";
+  int ConnectTimeout = 15;  // seconds; also for the small commands that run no statement
+  bool Compress = false;
+  bool Interactive = false;
+  TIPVersion IPVersion = ivIPv4;
+  TProxyOptions Proxy;
+  TSSLOptions SSL;
+
+  // Answers a question of the "dialog" authentication plugin; without it the answer is the password.
+  std::function<std::string(const std::string& question)> OnDialogAuthPlugin;
+  // Runs KillQuery for this thread over a connection of its own: for statements whose time has passed, and for large
+  // results that nobody wants to read. Without it the first cost the connection and the second are read to the end.
+  std::function<void(uint32_t threadId)> Interrupt;
+};
+
+// Time-outs are in seconds, 0 for none, and count while the server is silent.
+class TMySQLAPI {
+ public:
+  virtual ~TMySQLAPI() = default;
+
+  virtual void Connect(const TMySqlOptions& options) = 0;
+  // Answers that are still arriving break off.
+  virtual void Close() = 0;
+  // False once the connection is lost, too: commands then fail with 2006.
+  virtual bool Connected() const = 0;
+
+  // Runs a text of one or several statements.
+  virtual std::unique_ptr<TMySqlAnswer> Query(std::string_view sql, int timeout) = 0;
+  virtual std::unique_ptr<TMySqlPrepared> Prepare(std::string_view sql, int timeout) = 0;
+
+  virtual void SelectDatabase(std::string_view name) = 0;
+  virtual void Ping() = 0;
+  // Ends the statement that another connection is running; that connection and its transaction go on.
+  virtual void KillQuery(uint32_t threadId) = 0;
+
+  // Facts of the login.
+  virtual uint32_t ThreadId() const = 0;
+  virtual const std::string& ServerVersion() const = 0;
+  virtual const std::string& HostInfo() const = 0;
+  // TServerStatus as of the last result that arrived.
+  virtual uint16_t ServerStatus() const = 0;
+};
+
+// Speaks the client/server protocol itself.
+class TMySQLAPIDirect final : public TMySQLAPI {
+ public:
+  TMySQLAPIDirect();
+  ~TMySQLAPIDirect() override;
+
+  void Connect(const TMySqlOptions& options) override;
+  void Close() override;
+  bool Connected() const override;
+
+  std::unique_ptr<TMySqlAnswer> Query(std::string_view sql, int timeout) override;
+  std::unique_ptr<TMySqlPrepared> Prepare(std::string_view sql, int timeout) override;
+
+  void SelectDatabase(std::string_view name) override;
+  void Ping() override;
+  void KillQuery(uint32_t threadId) override;
+
+  uint32_t ThreadId() const override;
+  const std::string& ServerVersion() const override;
+  const std::string& HostInfo() const override;
+  uint16_t ServerStatus() const override;
+
+ private:
+  std::shared_ptr<TMySqlSession> session_;
+};
+
+}  // namespace rynx
