@@ -1,0 +1,116 @@
+#include "SQL/ConnectionString.h"
+
+#include <algorithm>
+#include <charconv>
+#include <optional>
+
+namespace rynx {
+namespace {
+
+using kelvorn::EqualsNoCase;
+using kelvorn::Exception;
+using kelvorn::Format;
+using kelvorn::Trim;
+
+// The character that closes a quoted value, 0 for a value that needs none.
+char ClosingQuote(std::string_view value) {
+  if (value.starts_with('{')) return '}';
+  return value.starts_with('"') ? '"' : '\0';
+}
+
+// Where the value at the start of the text ends: at a ";" outside its quotes.
+size_t EndOfValue(std::string_view text) {
+  const size_t start = std::min(text.find_first_not_of(" \t\r\n"), text.size());
+  size_t at = start;
+  if (const char quote = ClosingQuote(text.substr(start))) {
+    for (at = text.find(quote, start + 1); at < text.size() && text.substr(at + 1).starts_with(quote);)
+      at = text.find(quote, at + 2);
+  }
+  return std::min(text.find(';', at), text.size());
+}
+
+std::string_view TakeUntil(std::string_view& text, size_t end) {
+  const std::string_view taken = text.substr(0, end);
+  text.remove_prefix(std::min(end + 1, text.size()));
+  return taken;
+}
+
+std::optional<int32_t> ParseInteger(std::string_view text) {
+  int32_t number = 0;
+  const char* const textEnd = text.data() + text.size();
+  const auto [end, error] = std::from_chars(text.data(), textEnd, number);
+  if (error != std::errc() || end != textEnd) return std::nullopt;
+  return number;
+}
+
+}  // namespace
+
+TKeywordValues ParseConnectionString(std::string_view text) {
+  TKeywordValues pairs;
+  while (!text.empty()) {
+    const size_t nameEnd = std::min(text.find_first_of("=;"), text.size());
+    const bool hasValue = text.substr(nameEnd).starts_with('=');
+    const std::string_view name = Trim(TakeUntil(text, nameEnd));
+    const std::string_view value = hasValue ? TakeUntil(text, EndOfValue(text)) : std::string_view();
+    if (hasValue || !name.empty()) pairs.push_back({std::string(name), UnquoteValue(value)});
+  }
+  return pairs;
+}
+
+std::string UnquoteValue(std::string_view value) {
+  value = Trim(value);
+  const char quote = ClosingQuote(value);
+  if (!quote || value.size() < 2 || value.back() != quote) return std::string(value);
+
+  std::string out;
+  const std::string_view inner = Trim(value.substr(1, value.size() - 2));
+  for (size_t i = 0; i < inner.size(); ++i) {
+    out += inner[i];
+    if (inner[i] == quote && inner.substr(i + 1).starts_with(quote)) ++i;
+  }
+  return out;
+}
+
+void AppendKeyword(std::string& text, std::string_view name, std::string_view value) {
+  if (!text.empty()) text += ';';
+  text.append(name) += '=';
+  if (value.find_first_of("\";={}") == std::string_view::npos) {
+    text += value;
+    return;
+  }
+  text += '"';
+  for (const char c : value) text.append(c == '"' ? 2 : 1, c);
+  text += '"';
+}
+
+void ReadValue(std::string_view text, std::string& value) {
+  for (const char c : text)
+    if (static_cast<unsigned char>(c) < ' ' && c != '\t' && c != '\n' && c != '\r')
+      throw Exception(Format("Parser: The unknown symbol $%.4X  '%s'", c, std::string_view(&c, 1)));
+  value = text;
+}
+
+void ReadValue(std::string_view text, int32_t& value) {
+  const auto number = ParseInteger(text);
+  if (!number) throw Exception(Format("'%s' is not a valid integer value", text));
+  value = *number;
+}
+
+void ReadValue(std::string_view text, bool& value) {
+  if (const auto number = ParseInteger(text))
+    value = *number != 0;
+  else if (EqualsNoCase(text, "True") || EqualsNoCase(text, "False"))
+    value = EqualsNoCase(text, "True");
+  else
+    throw Exception(Format("'%s' is not a valid boolean value", text));
+}
+
+size_t FindValueName(std::string_view text, const TValueNames& names) {
+  if (text.size() > names.Prefix.size() && EqualsNoCase(text.substr(0, names.Prefix.size()), names.Prefix))
+    text.remove_prefix(names.Prefix.size());
+  const auto found = std::find_if(names.Names.begin(), names.Names.end(),
+                                  [text](std::string_view name) { return EqualsNoCase(name, text); });
+  return found == names.Names.end() ? 0 : found - names.Names.begin();
+}
+
+}  // namespace rynx

@@ -1,0 +1,156 @@
+// Connection strings, and tables of keywords that say which member of a settings struct each value goes to.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <span>
+#include <string>
+#include <string_view>
+#include <type_traits>
+#include <vector>
+
+#include "Base/Errors.h"
+#include "Base/Text.h"
+#include "SQL/ScrambledPassword.h"
+
+namespace rynx {
+
+// A keyword as written, and its value out of its quotes.
+struct TKeywordValue {
+  std::string Name;
+  std::string Value;
+};
+using TKeywordValues = std::vector<TKeywordValue>;
+
+// Splits at each ";", and there at the first "=". A value that begins with "{" or a double quote runs to the closing
+// one and may hold any character; a doubled closing one in it stands for itself. Never fails: a value without a name
+// has an empty name, a name without "=" an empty value.
+TKeywordValues ParseConnectionString(std::string_view text);
+
+// A value out of its braces or double quotes. Others stay as they are.
+std::string UnquoteValue(std::string_view value);
+
+// Appends name=value, with ";" in front where something stands before it.
+void AppendKeyword(std::string& text, std::string_view name, std::string_view value);
+
+// One keyword cost its setting: its value does not convert, or it has no name.
+class EConnectionStringError : public kelvorn::Exception {
+ public:
+  explicit EConnectionStringError(std::string message, bool endsConnect = false)
+      : Exception(std::move(message)), endsConnect_(endsConnect) {}
+
+  // To go on without the setting could mean to go on without encryption.
+  bool EndsConnect() const { return endsConnect_; }
+
+ private:
+  bool endsConnect_;
+};
+
+// The names of an enumeration's values, the default first. A name may be read with the prefix too.
+struct TValueNames {
+  std::span<const std::string_view> Names;
+  std::string_view Prefix = {};
+};
+
+// The forms of a value: text as it is, decimal integers, True and False (read also as numbers), and the names of an
+// enumeration, for which a function NamesOf stands beside it. A name it does not know reads as the default.
+void ReadValue(std::string_view text, std::string& value);
+void ReadValue(std::string_view text, int32_t& value);
+void ReadValue(std::string_view text, bool& value);
+size_t FindValueName(std::string_view text, const TValueNames& names);
+template <class TEnum>
+requires std::is_enum_v<TEnum>
+void ReadValue(std::string_view text, TEnum& value) {
+  value = static_cast<TEnum>(FindValueName(text, NamesOf(value)));
+}
+
+inline std::string WriteValue(const std::string& value) {
+  return value;
+}
+inline std::string WriteValue(int32_t value) {
+  return std::to_string(value);
+}
+inline std::string WriteValue(bool value) {
+  return value ? "True" : "False";
+}
+template <class TEnum>
+requires std::is_enum_v<TEnum> std::string WriteValue(TEnum value) {
+  return std::string(NamesOf(value).Names[static_cast<size_t>(value)]);
+}
+
+template <class TSettings>
+struct TKeyword {
+  std::array<std::string_view, 6> Names;  // the first one is written; all are read, in any letter case
+  void (*Read)(std::string_view text, TSettings& settings);
+  std::string (*Write)(const TSettings& settings);
+  bool IsSecurity = false;  // a value that does not convert ends the connect
+
+  bool IsNamed(std::string_view name) const {
+    for (const std::string_view known : Names)
+      if (!known.empty() && kelvorn::EqualsNoCase(known, name)) return true;
+    return false;
+  }
+};
+
+// The setting that a path of members leads to.
+template <auto... Members>
+constexpr auto& SettingAt(auto& settings) {
+  return (settings.*....*Members);
+}
+
+template <class TSettings, class TMember>
+TSettings OwnerOf(TMember TSettings::*);
+
+// A row of a keyword table, for the setting at the end of the path: <&TMySettings::SSL, &TSSLOptions::CA>.
+template <auto First, auto... Rest>
+constexpr auto Keyword(auto... names) {
+  using TSettings = decltype(OwnerOf(First));
+  return TKeyword<TSettings>{
+      {names...},
+      [](std::string_view text, TSettings& settings) { ReadValue(text, SettingAt<First, Rest...>(settings)); },
+      [](const TSettings& settings) { return WriteValue(SettingAt<First, Rest...>(settings)); }};
+}
+
+template <auto... Members>
+constexpr auto SecurityKeyword(auto... names) {
+  auto keyword = Keyword<Members...>(names...);
+  keyword.IsSecurity = true;
+  return keyword;
+}
+
+template <auto First, auto... Rest>
+constexpr auto PasswordKeyword(auto... names) {
+  using TSettings = decltype(OwnerOf(First));
+  return TKeyword<TSettings>{
+      {names...},
+      [](std::string_view text, TSettings& settings) {
+        SettingAt<First, Rest...>(settings) = UnscramblePassword(text);
+      },
+      [](const TSettings& settings) { return ScramblePassword(SettingAt<First, Rest...>(settings)); }};
+}
+
+// Reads one value into the settings; an empty one says nothing. False when the table does not know the keyword.
+// Throws EConnectionStringError, and then the setting is as it was.
+bool ReadKeyword(const auto& table, const TKeywordValue& given, auto& settings) {
+  for (const auto& keyword : table) {
+    if (!keyword.IsNamed(given.Name)) continue;
+    try {
+      if (!given.Value.empty()) keyword.Read(given.Value, settings);
+    } catch (const kelvorn::Exception& cause) {
+      throw EConnectionStringError(kelvorn::Format("Invalid connection parameter or value:\r\n  %s=%s\r\n%s",
+                                                   keyword.Names[0], given.Value, cause.Message()),
+                                   keyword.IsSecurity);
+    }
+    return true;
+  }
+  return false;
+}
+
+// Appends the keywords of all settings that differ from the defaults.
+void WriteKeywords(const auto& table, const auto& settings, const auto& defaults, std::string& text) {
+  for (const auto& keyword : table)
+    if (const std::string value = keyword.Write(settings); value != keyword.Write(defaults))
+      AppendKeyword(text, keyword.Names[0], value);
+}
+
+}  // namespace rynx
