@@ -1,0 +1,62 @@
+#include "ODBC_DataSource.h"
+
+#include <gtest/gtest.h>
+#include <stdlib.h>
+
+#include <filesystem>
+#include <fstream>
+
+using namespace odbc;
+
+namespace {
+
+class DataSource : public testing::Test {
+ protected:
+  static void SetUpTestSuite() {
+    std::string folder = testing::TempDir() + "DataSourceXXXXXX";
+    ASSERT_NE(mkdtemp(folder.data()), nullptr);
+    folder_ = folder;
+    setenv("ODBCSYSINI", folder.c_str(), 1);
+    setenv("ODBCINI", "/dev/null", 1);
+    std::ofstream(folder + "/odbc.ini") << "[Sales]\nDriver = MySQL\nDescription = Umsätze\nServer = db1\n"
+                                           "UID = alice\nPWD = {a;b}}c}\nPort = 3307\nTrace = Yes\nDatabase =\n"
+                                           "[Bare]\nDriver = MySQL\n";
+  }
+  static void TearDownTestSuite() { std::filesystem::remove_all(folder_); }
+
+  static std::string Read(std::string_view text) {
+    std::string out;
+    for (const auto& [name, value] : ReadConnectionString(text)) out += name + "=" + value + "|";
+    return out;
+  }
+
+ private:
+  static inline std::filesystem::path folder_;
+};
+
+}  // namespace
+
+TEST_F(DataSource, StoredKeywordsComeFirst) {
+  EXPECT_EQ(Read("uid=bob;dsn=Bare;DSN=Sales;SAVEFILE=f;PWD={x}}y}"),
+            "DSN=Sales|Description=Umsätze|Server=db1|UID=alice|PWD=a;b}c|Port=3307|uid=bob|PWD=x}y|");
+  EXPECT_EQ(Read("DSN=Bare"), "DSN=Bare|");
+  EXPECT_EQ(Read("DRIVER={MySQL};SAVEFILE=f;DSN="), "DRIVER=MySQL|SAVEFILE=f|DSN=|");
+}
+
+TEST_F(DataSource, MustExist) {
+  try {
+    ReadDataSource("Nowhere");
+    FAIL();
+  } catch (const EODBCError& error) {
+    EXPECT_EQ(error.State(), ssIM002);
+  }
+}
+
+TEST_F(DataSource, PromptNeedsTheSetupLibrary) {
+  try {
+    ShowLoginPrompt(nullptr, "");
+    FAIL();
+  } catch (const EODBCError& error) {
+    EXPECT_EQ(error.Message(), "DataSourceTest can't be loaded");
+  }
+}
