@@ -1,0 +1,77 @@
+#include "Engine/MyFieldDesc.h"
+
+#include <algorithm>
+
+#include "Base/Text.h"
+
+namespace rynx {
+namespace {
+
+constexpr uint16_t kBinaryCharset = 63;
+constexpr uint32_t kLongestVarchar = 65535;
+
+// The server counts bytes of the connection's character set.
+uint32_t LengthOf(const TMySqlFieldInfo& info, const TFieldContext& context) {
+  if (info.CharsetNr != kBinaryCharset) return info.Length / context.MaxCharacterBytes;
+  if (info.MyType != mtDecimal && info.MyType != mtNewDecimal) return info.Length;
+  const uint32_t sign = info.Flags & ffUnsigned ? 0 : 1;
+  const uint32_t point = info.Scale ? 1 : 0;
+  return info.Length > sign + point ? info.Length - sign - point : 0;
+}
+
+uint16_t ScaleOf(const TMySqlFieldInfo& info, TDBType type) {
+  constexpr uint8_t kMostFractionDigits = 6;
+  switch (type) {
+    case dbDecimal:
+      return info.Scale;
+    case dbTime:
+    case dbDatetime:
+    case dbTimestamp:
+      return std::min(info.Scale, kMostFractionDigits);
+    default:
+      return 0;
+  }
+}
+
+TMySQLFieldDesc Describe(const TMySqlFieldInfo& info, const TFieldContext& context) {
+  TMySQLFieldDesc field;
+  field.Name = info.Name;
+  field.ActualName = info.OrgName;
+  field.Table = info.Table;
+  field.ActualTable = info.OrgTable;
+  field.Database = info.Database;
+
+  field.MyType = info.MyType;
+  field.Length = LengthOf(info, context);
+  field.DBType = GetDBType(info.MyType, field.Length, info.Flags, info.CharsetNr);
+  field.DataType = MySQLTypeToDataType(field.DBType, field.Length, context.Rules);
+  // The longest texts and byte strings that an expression can give have no better type at the server.
+  if (info.Table.empty() && info.Length == kLongestVarchar) {
+    if (field.DBType == dbVarbinary) field.DataType = dtBlob;
+    if (field.DBType == dbVarchar) field.DataType = field.DataType == dtWStr ? dtWideMemo : dtMemo;
+  }
+  field.SubDataType = GetSubDataType(field.DBType, field.Length);
+  field.Scale = ScaleOf(info, field.DBType);
+  if (context.IsShowStatement && field.Length <= 10 && kelvorn::EqualsNoCase(field.Name, "status"))
+    field.Length = kLongestVarchar;
+
+  field.IsUnsigned = info.Flags & ffUnsigned;
+  field.IsFixed = IsFixedLength(field.DBType);
+  field.IsKey = info.Flags & (ffPrimaryKey | ffUniqueKey | ffMultipleKey);
+  field.IsPrimaryKey = info.Flags & ffPrimaryKey;
+  field.IsAutoIncrement = info.Flags & ffAutoIncrement;
+  field.Nullable = !(info.Flags & ffNotNull);
+  field.ReadOnly = info.MyType == mtNull;
+  return field;
+}
+
+}  // namespace
+
+TMySQLFieldDescs DescribeFields(const TMySqlFieldInfos& infos, const TFieldContext& context) {
+  TMySQLFieldDescs fields;
+  fields.reserve(infos.size());
+  for (const TMySqlFieldInfo& info : infos) fields.push_back(Describe(info, context));
+  return fields;
+}
+
+}  // namespace rynx
