@@ -123,6 +123,6 @@ TMySQLVersion ParseMySQLVersion(std::string_view text) {
 
 EMySqlException::EMySqlException(int32_t code, std::string_view detail,
                                  std::initializer_list<kelvorn::TFormatArg> args)
-    : Exception(ClientErrorText(code, detail, args)), code_(code) {}
+    : EZnError(code, ClientErrorText(code, detail, args)) {}
 
 }  // namespace rynx

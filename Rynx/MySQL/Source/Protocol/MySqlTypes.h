@@ -138,7 +138,7 @@ struct TMySQLVersion {
 TMySQLVersion ParseMySQLVersion(std::string_view text);
 
 // A failure by its MySQL number: reported by the server, or noticed on our side (2000 to 2047).
-class EMySqlException : public kelvorn::Exception {
+class EMySqlException : public kelvorn::EZnError {
  public:
   // The number's own text with its placeholders filled; the detail follows on a line of its own.
   explicit EMySqlException(int32_t code, std::string_view detail = {},
@@ -153,15 +153,13 @@ class EMySqlException : public kelvorn::Exception {
     return {code, std::move(message), false, true};
   }
 
-  int32_t ErrorCode() const { return code_; }
   bool IsServerError() const { return isServerError_; }
   bool IsTimeout() const { return isTimeout_; }
 
  private:
   EMySqlException(int32_t code, std::string message, bool isServerError, bool isTimeout)
-      : Exception(std::move(message)), code_(code), isServerError_(isServerError), isTimeout_(isTimeout) {}
+      : EZnError(code, std::move(message)), isServerError_(isServerError), isTimeout_(isTimeout) {}
 
-  int32_t code_;
   bool isServerError_ = false;
   bool isTimeout_ = false;
 };
