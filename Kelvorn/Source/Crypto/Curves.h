@@ -1,0 +1,56 @@
+// The named elliptic curves: key pairs, key agreement and signatures.
+#pragma once
+
+#include <array>
+
+#include "Crypto/Algorithms.h"
+#include "Crypto/BigInteger.h"
+
+namespace kelvorn {
+
+// One named curve. The numbers are hexadecimal: the prime p or the reduction polynomial of a binary field, the
+// coefficients, the base point and its order.
+struct TKvECParameters {
+  TKvECName ECName;
+  std::string_view OID, SSHName;
+  std::string_view p, a, b, Gx, Gy, n;
+};
+// Indexed by TKvECName.
+extern const std::array<TKvECParameters, 26> EllipticCurvesParameters;
+
+// A key pair. The public point is the octet string that certificates and protocols carry.
+struct TKvECData {
+  TBytes PublicPoint;
+  TBigInteger PrivateKoef;
+};
+
+// An ECDSA signature is a DER sequence of two numbers, in SSH two numbers behind their lengths.
+enum class TKvECSignatureFormat : uint8_t { sfDER, sfSSH };
+using enum TKvECSignatureFormat;
+
+// What every curve can do. Curves never change: all threads share them.
+class TKvCustomECCryptography {
+ public:
+  virtual ~TKvCustomECCryptography() = default;
+
+  // Bits of the field's modulus; bytes of a coordinate.
+  virtual size_t BitCount() const = 0;
+  size_t Size() const { return (BitCount() + 7) / 8; }
+
+  virtual TKvECData GenerateKeyPair() const = 0;
+
+  // The secret that both sides of a key agreement compute, of Size() bytes. A peer's point that is not on the curve
+  // fails with seWrongECPointFormat.
+  virtual TBytes SharedSecret(const TBigInteger& privateKoef, TByteView peerPoint) const = 0;
+
+  virtual TBytes SignHash(TByteView hash, const TKvECData& key, TKvECSignatureFormat format = sfDER) const = 0;
+
+  // False for a signature that does not fit; one that cannot be read at all fails with seWrongDataFormat.
+  virtual bool VerifyHash(TByteView hash, TByteView signature, TByteView publicPoint,
+                          TKvECSignatureFormat format = sfDER) const = 0;
+};
+
+// The curve of that name, set up on first use.
+const TKvCustomECCryptography& ECCryptography(TKvECName name);
+
+}  // namespace kelvorn
