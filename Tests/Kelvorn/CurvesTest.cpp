@@ -7,6 +7,7 @@
 #include <openssl/objects.h>
 #include <openssl/param_build.h>
 
+#include "Crypto/CurvesX25519.h"
 #include "Crypto/Random.h"
 #include "NumberPeer.h"
 
@@ -206,4 +207,27 @@ TEST(Curves, RefusesNumbersThatProveNothing) {
     EXPECT_FALSE(curve.VerifyHash(TBytes(20), signature, publicPoint, sfSSH)) << c.why;
   }
   EXPECT_EQ(ErrorOf([&] { curve.SignHash(TBytes(20), {publicPoint, n}); }), seInvalidInputArgs);
+}
+
+TEST(Curves, Curve25519HasOneKindOfKeyForEachUse) {
+  const TKvCustomECCryptography& agreement = ECCryptography(x25519);
+  const TKvECData ours = agreement.GenerateKeyPair(), other = agreement.GenerateKeyPair();
+  const TBytes secret = agreement.SharedSecret(ours.PrivateKoef, other.PublicPoint);
+  EXPECT_EQ(secret.size(), agreement.Size());
+  EXPECT_EQ(secret, agreement.SharedSecret(other.PrivateKoef, ours.PublicPoint));
+  EXPECT_EQ(ErrorOf([&] { agreement.SharedSecret(ours.PrivateKoef, TBytes(32)); }), sePointInfinitive);
+  EXPECT_EQ(ErrorOf([&] { agreement.SharedSecret(ours.PrivateKoef, TBytes(31)); }), seWrongECPointFormat);
+
+  // RFC 8032, 7.1, test 2
+  const TKvECCryptographyX25519 signing(phHash);
+  const TKvECData key{
+      HexToBytes("3d4017c3e843895a92b70aa74d1b7ebc9c982ccf2ec4968cc0cd55f12af4660c"),
+      TBigInteger::FromBytesLE(HexToBytes("4ccd089b28ff96da9db6c346ec114e0f5b8a319f35aba624da8cf6ed4fb8a6fb"))};
+  const TBytes message = {0x72}, signature = signing.SignHash(message, key);
+  EXPECT_EQ(BytesToHex(signature),
+            "92a009a9f0d4cab8720e820b5f642540a2b27b5416503f8fb3762223ebdb69da"
+            "085ac1e43e15996e458f3613d0f11d8c387b2eaeb4302aeeb00d291612bb0c00");
+  EXPECT_TRUE(signing.VerifyHash(message, signature, key.PublicPoint));
+  const TKvECData made = signing.GenerateKeyPair();
+  EXPECT_TRUE(signing.VerifyHash(message, signing.SignHash(message, made), made.PublicPoint));
 }

@@ -3,6 +3,7 @@
 #include <mutex>
 
 #include "Crypto/CurvesBI.h"
+#include "Crypto/CurvesX25519.h"
 
 namespace kelvorn {
 
@@ -12,7 +13,9 @@ const TKvCustomECCryptography& ECCryptography(TKvECName name) {
   const auto index = static_cast<size_t>(name);
   std::call_once(once[index], [&] {
     const TKvECParameters& parameters = EllipticCurvesParameters[index];
-    if (name < sect163r1)
+    if (name == x25519)
+      curves[index] = new TKvECCryptographyX25519(phPure);
+    else if (name < sect163r1)
       curves[index] = new TKvECCryptographyFp(parameters);
     else
       curves[index] = new TKvECCryptographyF2m(parameters);

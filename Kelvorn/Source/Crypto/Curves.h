@@ -40,7 +40,7 @@ class TKvCustomECCryptography {
   virtual TKvECData GenerateKeyPair() const = 0;
 
   // The secret that both sides of a key agreement compute, of Size() bytes. A peer's point that is not on the curve
-  // fails with seWrongECPointFormat.
+  // fails with seWrongECPointFormat, one that leads to the point at infinity with sePointInfinitive.
   virtual TBytes SharedSecret(const TBigInteger& privateKoef, TByteView peerPoint) const = 0;
 
   virtual TBytes SignHash(TByteView hash, const TKvECData& key, TKvECSignatureFormat format = sfDER) const = 0;
