@@ -1,13 +1,10 @@
 // Integers of any size, signed, with the number theory of public-key cryptography.
 #pragma once
 
-#include <string.h>
-
 #include <compare>
 #include <concepts>
 #include <cstddef>
 #include <cstdint>
-#include <memory>
 #include <string>
 #include <string_view>
 #include <type_traits>
@@ -15,21 +12,13 @@
 #include <vector>
 
 #include "Base/Bytes.h"
+#include "Crypto/Secret.h"
 
 namespace kelvorn {
 
-// Clears memory before it goes back to the heap: most big integers are keys or follow from one.
-template <class T>
-struct TWipingAllocator : std::allocator<T> {
-  void deallocate(T* memory, size_t count) {
-    explicit_bzero(memory, count * sizeof(T));
-    std::allocator<T>::deallocate(memory, count);
-  }
-};
-
 class TBigInteger {
  public:
-  // A magnitude, least significant word first.
+  // A magnitude, least significant word first. Most are keys or follow from one, so they are cleared when they go.
   using TWords = std::vector<uint64_t, TWipingAllocator<uint64_t>>;
 
   TBigInteger() = default;

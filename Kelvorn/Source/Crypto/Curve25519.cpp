@@ -4,16 +4,12 @@
 
 #include "Crypto/Field25519.h"
 #include "Crypto/Hash.h"
+#include "Crypto/Secret.h"
 
 namespace kelvorn {
 namespace {
 
 using TWide = unsigned __int128;
-
-template <class... T>
-void Wipe(T&... secrets) {
-  (explicit_bzero(&secrets, sizeof secrets), ...);
-}
 
 // Both algorithms use scalars that are multiples of 8 and have bit 254 as their highest.
 template <size_t kSize>
@@ -139,8 +135,8 @@ TBytes32 HashToScalar(const TParts&... parts) {
 }
 
 // A seed's hash: the private scalar, then the bytes that make its signatures unpredictable.
-std::array<uint8_t, 64> Expand(const TBytes32& seed) {
-  auto expanded = Digest<THash_SHA2_512>(seed);
+TSecret<std::array<uint8_t, 64>> Expand(const TBytes32& seed) {
+  TSecret<std::array<uint8_t, 64>> expanded{Digest<THash_SHA2_512>(seed)};
   Clamp(expanded);
   return expanded;
 }
@@ -148,7 +144,7 @@ std::array<uint8_t, 64> Expand(const TBytes32& seed) {
 }  // namespace
 
 TBytes32 X25519ScalarMult(const TBytes32& scalar, const TBytes32& point) {
-  TBytes32 k = scalar;
+  TSecret<TBytes32> k{scalar};
   Clamp(k);
   const TField25519 x1(point);
   TField25519 x2 = 1, z2 = 0, x3 = x1, z3 = 1;
@@ -167,24 +163,20 @@ TBytes32 X25519ScalarMult(const TBytes32& scalar, const TBytes32& point) {
     TField25519::Swap(x2, x3, mask);
     TField25519::Swap(z2, z3, mask);
   }
-  Wipe(k);
   return (x2 * z2.Inverse()).GetBytes();
 }
 
 TBytes32 Ed25519CalcPublicKey(const TBytes32& seed) {
-  auto expanded = Expand(seed);
-  const TBytes32 publicKey = Encode(Multiply(TByteView(expanded).first(32), kBase));
-  Wipe(expanded);
-  return publicKey;
+  const auto expanded = Expand(seed);
+  return Encode(Multiply(TByteView(expanded).first(32), kBase));
 }
 
 std::array<uint8_t, 64> Ed25519Sign(TByteView message, const TBytes32& seed, const TBytes32& publicKey) {
-  auto expanded = Expand(seed);
-  TBytes32 nonce = HashToScalar(TByteView(expanded).last(32), message);
+  const auto expanded = Expand(seed);
+  const TSecret<TBytes32> nonce{HashToScalar(TByteView(expanded).last(32), message)};
   const TBytes32 commitment = Encode(Multiply(nonce, kBase));
   const TBytes32 challenge = HashToScalar(commitment, publicKey, message);
   const TBytes32 answer = MultiplyAdd(challenge, expanded, nonce);
-  Wipe(expanded, nonce);
 
   std::array<uint8_t, 64> signature;
   std::copy(commitment.begin(), commitment.end(), signature.begin());

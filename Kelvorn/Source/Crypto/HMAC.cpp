@@ -11,16 +11,14 @@ THMAC::THMAC(std::unique_ptr<THashAlgorithm> hash, TByteView key)
     : THashAlgorithm(hash ? hash->HashSize() : 0, hash ? std::max<size_t>(hash->BlockSize(), 64) : 0),
       hash_(std::move(hash)) {
   if (!hash_) throw EKvError(seInvalidInputArgs);
-  if (key.size() > BlockSize())
-    key_ = hash_->ComputeHash(key);
-  else
-    key_.assign(key.begin(), key.end());
   key_.resize(BlockSize());
+  if (key.size() > BlockSize()) {
+    hash_->UpdateHash(key);
+    hash_->FinishHash(key_.data());
+  } else {
+    std::copy(key.begin(), key.end(), key_.begin());
+  }
   Initialize();
-}
-
-THMAC::~THMAC() {
-  explicit_bzero(key_.data(), key_.size());
 }
 
 void THMAC::Initialize() {

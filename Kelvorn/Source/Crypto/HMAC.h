@@ -4,13 +4,13 @@
 #include <memory>
 
 #include "Crypto/Hash.h"
+#include "Crypto/Secret.h"
 
 namespace kelvorn {
 
 class THMAC final : public THashAlgorithm {
  public:
   THMAC(std::unique_ptr<THashAlgorithm> hash, TByteView key);
-  ~THMAC() override;
 
   void Initialize() override;
   void UpdateHash(TByteView data) override { hash_->UpdateHash(data); }
@@ -21,7 +21,7 @@ class THMAC final : public THashAlgorithm {
   void FeedKey(uint8_t pad);
 
   std::unique_ptr<THashAlgorithm> hash_;
-  TBytes key_;  // as long as a block
+  std::vector<uint8_t, TWipingAllocator<uint8_t>> key_;  // as long as a block
 };
 
 }  // namespace kelvorn

@@ -1,5 +1,7 @@
 #include "Crypto/Hash.h"
 
+#include <algorithm>
+
 namespace kelvorn {
 
 void THashAlgorithm::FinishHash(uint8_t* digest) {
@@ -18,11 +20,6 @@ TBytes THashAlgorithm::ComputeHash(TByteView message) {
   return FinishHash();
 }
 
-// The buffer may still hold a password or a key.
-TBlockHash::~TBlockHash() {
-  explicit_bzero(buffer_, sizeof buffer_);
-}
-
 void TBlockHash::Initialize() {
   messageSize_ = 0;
   buffered_ = 0;
@@ -33,8 +30,8 @@ void TBlockHash::UpdateHash(TByteView data) {
   if (buffered_ + data.size() > BlockSize()) {
     if (buffered_ > 0) {
       const size_t room = BlockSize() - buffered_;
-      std::memcpy(buffer_ + buffered_, data.data(), room);
-      Compress(buffer_, 1);
+      std::copy_n(data.begin(), room, buffer_.begin() + buffered_);
+      Compress(buffer_.data(), 1);
       data = data.subspan(room);
       buffered_ = 0;
     }
@@ -42,7 +39,7 @@ void TBlockHash::UpdateHash(TByteView data) {
     Compress(data.data(), blocks);
     data = data.subspan(blocks * BlockSize());
   }
-  std::copy(data.begin(), data.end(), buffer_ + buffered_);
+  std::copy(data.begin(), data.end(), buffer_.begin() + buffered_);
   buffered_ += data.size();
 }
 

@@ -4,6 +4,7 @@
 #include <array>
 
 #include "Base/Bytes.h"
+#include "Crypto/Secret.h"
 
 namespace kelvorn {
 
@@ -49,7 +50,6 @@ std::array<uint8_t, THash::kHashSize> Digest(const TParts&... parts) {
 // for Finish, because some functions treat it in their own way.
 class TBlockHash : public THashAlgorithm {
  public:
-  ~TBlockHash() override;
   void Initialize() override;
   void UpdateHash(TByteView data) override;
 
@@ -60,7 +60,7 @@ class TBlockHash : public THashAlgorithm {
 
   uint64_t messageSize_ = 0;
   size_t buffered_ = 0;
-  uint8_t buffer_[128];
+  TSecret<std::array<uint8_t, 128>> buffer_;  // perhaps a password
 };
 
 // What MD4 and its successors share: blocks of sixteen words, the message's length at its end, and a digest that is
@@ -97,7 +97,7 @@ class TWordHash : public TBlockHash {
     else
       Store<uint64_t>(tail + padding, bits);
     UpdateHash({tail, padding + kLengthSize});
-    compress_(state_, buffer_);
+    compress_(state_, buffer_.data());
 
     if (order_ == std::endian::big)
       for (TWord& word : state_) word = SwapBytes(word);

@@ -51,8 +51,8 @@ void THash_Blake2b::Compress(const uint8_t* blocks, size_t count) {
 }
 
 void THash_Blake2b::Finish(uint8_t* digest) {
-  std::fill(buffer_ + buffered_, buffer_ + BlockSize(), 0);
-  Mix(buffer_, buffered_, true);
+  std::fill(buffer_.begin() + buffered_, buffer_.end(), 0);
+  Mix(buffer_.data(), buffered_, true);
   std::memcpy(digest, state_.data(), hashSize_);
 }
 
