@@ -1,0 +1,110 @@
+// The elements of ASN.1 structures.
+#pragma once
+
+#include <chrono>
+#include <memory>
+#include <optional>
+
+#include "ASN1/Declaration.h"
+#include "Base/Bytes.h"
+
+namespace kelvorn {
+
+// One element, with those inside it. Its tree either holds data that were matched against a description, or is filled
+// with values to be encoded. Data are not copied: what the getters read, and the views they return, live as long as
+// the bytes that were parsed.
+class TKvLexemInfo {
+ public:
+  TKvLexemInfo(const TKvLexemDeclaration& declaration, TKvLexemInfo* parent);
+  TKvLexemInfo(const TKvLexemInfo&) = delete;
+  TKvLexemInfo& operator=(const TKvLexemInfo&) = delete;
+
+  std::string_view Name() const { return declaration_.Name; }
+  // Where the description leaves the type open, it is that of the data.
+  TKvASN1DataType DataType() const { return dataType_; }
+  // Absent: not in the data, or without a value so far.
+  bool IsNull() const { return isNull_; }
+
+  // The inner element of this name, in any letter case. Those directly inside come first, then what is inside them,
+  // one after the other. Of a CHOICE it is the alternative in use. Fails with seLexemNotFound.
+  TKvLexemInfo& operator[](std::string_view name);
+  const TKvLexemInfo& operator[](std::string_view name) const { return const_cast<TKvLexemInfo&>(*this)[name]; }
+
+  // The items of a SEQUENCE OF or SET OF.
+  const std::vector<std::unique_ptr<TKvLexemInfo>>& Values() const { return items_; }
+  TKvLexemInfo& AddValue();
+
+  // The value as Values.h describes it for each type; an absent one is empty, false or 0.
+  TByteView AsBytes() const;
+  std::string AsString() const;
+  bool AsBoolean() const;
+  int64_t AsInteger() const;
+  TByteView AsBigInteger() const;
+  std::string AsOID() const;
+  std::chrono::sys_seconds AsDateTime() const;
+  // The whole element with its identifier and length, and with the wrapper that an explicit tag is.
+  TByteView EncodedData() const { return encoded_; }
+
+  // A value makes the element present, and everything around it.
+  void SetAsBytes(TByteView value);
+  void SetAsString(std::string_view value);
+  void SetAsBoolean(bool value);
+  void SetAsInteger(int64_t value);
+  void SetAsBigInteger(TByteView value);
+  void SetAsOID(std::string_view value);
+  void SetAsDateTime(std::chrono::sys_seconds value);
+  // The element ready-made. Only the wrapper of an explicit tag is still put around it.
+  void SetEncodedData(TByteView value);
+  // An ANY takes its type before its value, and once.
+  void SetDataType(TKvASN1DataType type);
+  // Leaves room for content that the caller puts in later: it is counted, but not written. Offset() is its place.
+  void SetPreDefinedSize(size_t size);
+  // Where the content stands in the encoding that was built last.
+  size_t Offset() const { return offset_; }
+
+ private:
+  friend class TKvASN1Compiler;
+  using TElements = std::vector<std::unique_ptr<TKvLexemInfo>>;
+  struct TEncoding;
+
+  // Items share the declaration of the element that they are repeated in.
+  bool IsItem() const { return parent_ && &parent_->declaration_ == &declaration_; }
+  const TElements& Parts() { return declaration_.IsRepeated && !IsItem() ? items_ : Children(); }
+  const TElements& Children();
+  TKvLexemInfo& Chosen() { return chosen_ ? *chosen_ : *this; }
+  TKvLexemInfo* Find(std::string_view name);
+  void MakePresent();
+  void Store(TBytes content);
+
+  // Reading: whether data fit the declaration.
+  static std::optional<TEncoding> TakeEncoding(TByteView& data);
+  bool Match(const TEncoding& encoding);
+  bool MatchContent();
+  bool MatchChildren(TByteView& data);
+  bool MatchItems(TByteView data);
+
+  // Writing: the sizes first, because they stand in front of what they measure.
+  bool HasHeader() const;
+  bool HasWrapper() const { return declaration_.HasWrapper() && !IsItem(); }
+  size_t SizeInWrapper() const;
+  size_t Measure();
+  size_t MeasureContent();
+  void Write(TBytes& out);
+
+  const TKvLexemDeclaration& declaration_;
+  TKvLexemInfo* const parent_;
+  TElements children_;              // for each inner declaration one, made on first use
+  TElements items_;                 // of a repeated element
+  TKvLexemInfo* chosen_ = nullptr;  // the alternative in use of a CHOICE
+  TKvASN1DataType dataType_;
+  bool isNull_;
+  bool isEncoded_ = false;     // the content to write is the complete element
+  bool isPreDefined_ = false;  // the content has size_ bytes, which are not written
+  TByteView encoded_;
+  TByteView content_;
+  TBytes buffer_;  // behind content_ when a value was set
+  size_t size_ = 0;
+  size_t offset_ = 0;
+};
+
+}  // namespace kelvorn

@@ -1,0 +1,255 @@
+#include <gtest/gtest.h>
+#include <openssl/objects.h>
+
+#include <functional>
+
+#include "ASN1/Compiler.h"
+#include "ASN1/Values.h"
+#include "Base/Errors.h"
+#include "OpenSSL.h"
+
+using namespace kelvorn;
+
+namespace {
+
+std::string Hex(TByteView bytes) {
+  return BytesToHex(bytes, ' ');
+}
+
+// The code of the error that the action ends with.
+TKvErrorCode ErrorOf(const std::function<void()>& action) {
+  try {
+    action();
+  } catch (const EKvError& error) {
+    return error.ErrorCode();
+  }
+  return seSuccess;
+}
+
+}  // namespace
+
+TEST(ASN1, EveryDescriptionCompiles) {
+  for (size_t i = 0; i < kASN1DescriptionCount; ++i) {
+    TKvASN1Compiler compiler;
+    EXPECT_NO_THROW(compiler.Parse(static_cast<TKvASN1Description>(i))) << i;
+  }
+}
+
+TEST(ASN1, MatchesOnlyWhatFits) {
+  const struct {
+    TKvASN1Description description;
+    const char* data;
+    bool matches;
+  } cases[] = {
+      {asn1_EC_POINT_DESC, "0400", true},
+      {asn1_EC_POINT_DESC, "04", false},
+      {asn1_EC_POINT_DESC, "040100ff", true},             // more data behind it
+      {asn1_EC_POINT_DESC, "0484ffffffff000000", false},  // longer than the data
+      {asn1_EC_POINT_DESC, "0488ffffffffffffffff00",
+       false},                                    // the same, and negative for who counts in signed numbers
+      {asn1_EC_POINT_DESC, "0480000000", false},  // an octet string has no indefinite length
+      {asn1_EC_SIGN_DESC, "3006020101020102", true},
+      {asn1_EC_SIGN_DESC, "3005020101020102", false},       // the second number ends outside the sequence
+      {asn1_EC_SIGN_DESC, "30090201010201020401ff", true},  // one more element inside
+      {asn1_EC_SIGN_DESC, "30800201010201020000", true},
+      {asn1_EC_SIGN_DESC, "3080020101020102", false},
+      {asn1_EC_SIGN_DESC, "3005020002010", false},  // a number without digits
+      {asn1_KEY_USAGE_EXTENSION_DESC, "0300", false},
+      {asn1_BASIC_CONSTRAINTS2_EXTENSION_DESC, "3000", true},
+      {asn1_BASIC_CONSTRAINTS2_EXTENSION_DESC, "300401020101", false},
+      {asn1_DISTINGUISHED_NAMES, "300431023000", false},  // the item has a type, and no value
+      {asn1_SMIME_ATTRIBUTE_DESC, "300306012a300306012b", true},
+  };
+  for (const auto& c : cases) {
+    const TBytes data = HexToBytes(c.data);
+    TKvASN1Compiler compiler;
+    EXPECT_EQ(compiler.Parse(c.description, data), c.matches) << c.data;
+  }
+  const TBytes nineLengthBytes = HexToBytes("0489010101010101010101");
+  EXPECT_EQ(ErrorOf([&] { TKvASN1Compiler().Parse(asn1_EC_POINT_DESC, nineLengthBytes); }), seWrongDataFormat);
+}
+
+TEST(ASN1, ItemsStayInsideTheirList) {
+  // The list has two bytes too few for its item, and what follows would complete it.
+  const TBytes data = HexToBytes("30053103300306035504031301613000");
+  TKvASN1Compiler compiler;
+  EXPECT_FALSE(compiler.Parse(asn1_DISTINGUISHED_NAMES, data));
+}
+
+TEST(ASN1, BuildsStructures) {
+  TKvASN1Compiler signature;
+  signature.Parse(asn1_EC_SIGN_DESC);
+  signature["R"].SetAsBigInteger(HexToBytes("01"));
+  signature["S"].SetAsBigInteger(HexToBytes("ff"));
+  EXPECT_EQ(Hex(signature.Build()), "30 07 02 01 01 02 02 00 ff");
+
+  TKvASN1Compiler empty;
+  empty.Parse(asn1_RSASSA_PSS_PARAMS_DESC);
+  EXPECT_EQ(Hex(empty.Build()), "30 00");
+
+  // A fixed object identifier and a NULL need no value, but their surroundings must be there.
+  TKvASN1Compiler key;
+  key.Parse(asn1_RSA_PUBLIC_KEY_OPENSSL_DESC2);
+  key["PubMod"].SetAsInteger(77);
+  key["PubExp"].SetAsInteger(3);
+  EXPECT_EQ(Hex(key.Build()), "30 1a 30 0d 06 09 2a 86 48 86 f7 0d 01 01 01 05 00 03 09 00 30 06 02 01 4d 02 01 03");
+
+  TKvASN1Compiler choice;
+  choice.Parse(asn1_EC_DOMAIN_PARAMS_DESC);
+  EXPECT_EQ(ErrorOf([&] { choice.Build(); }), seChoiceLexemNotDefined);
+  choice["Named"].SetAsOID("1.2.840.10045.3.1.7");
+  EXPECT_EQ(Hex(choice.Build()), "06 08 2a 86 48 ce 3d 03 01 07");
+
+  EXPECT_EQ(ErrorOf([] { TKvASN1Compiler().Build(); }), seInternalError);
+}
+
+TEST(ASN1, LeavesRoomForContent) {
+  TKvASN1Compiler compiler;
+  compiler.Parse(asn1_SIGNED_DATA_DESC);
+  compiler["ContentType"].SetAsOID("1.2.840.113549.1.7.2");
+  compiler["eContentType"].SetAsOID("1.2.840.113549.1.7.1");
+  compiler["eContent"].SetPreDefinedSize(1000);
+  TBytes data = compiler.Build();
+  data.insert(data.begin() + compiler["eContent"].Offset(), 1000, 'x');
+  // The lengths are right when another reader comes to the end without an error.
+  const TBytes listing = OpenSSL("asn1parse -inform DER -i", data);
+  EXPECT_NE(AsText(listing).find("l=1000 prim:      OCTET STRING      :xxx"), std::string_view::npos)
+      << AsText(listing);
+}
+
+TEST(ASN1, ReadsCertificates) {
+  const TBytes data = NewCertificate("-set_serial 0x00c0ffee -days 20000 -subj /C=US/O=Example/CN=Host");
+  TKvASN1Compiler certificate;
+  ASSERT_TRUE(certificate.Parse(asn1_CERTIFICATE_DESC, data));
+  EXPECT_EQ(certificate["Version"].AsInteger(), 2);
+  EXPECT_EQ(certificate["SerialNumber"].AsString(), "00C0FFEE");
+  EXPECT_EQ(certificate["SerialNumber"].AsInteger(), 0xC0FFEE);
+  EXPECT_EQ(certificate["Subject"].Values().size(), 3u);
+  EXPECT_EQ((*certificate["Subject"].Values()[2])["AttrValue"].AsString(), "Host");
+  EXPECT_EQ(certificate["NotBefore"].DataType(), dtUTCTime);
+  EXPECT_EQ(certificate["NotAfter"].DataType(), dtGeneralizedTime);
+  EXPECT_EQ(certificate["NotAfter"].AsDateTime() - certificate["NotBefore"].AsDateTime(), std::chrono::days(20000));
+  EXPECT_TRUE(certificate["IssuerUniqueID"].IsNull());
+  EXPECT_EQ(certificate["SignatureValue"].AsBytes()[0], 0x30);
+  EXPECT_EQ(certificate["TBSCertificate"].EncodedData().data(), data.data() + 4);
+  EXPECT_EQ(ErrorOf([&] { certificate["Nothing"]; }), seLexemNotFound);
+}
+
+TEST(ASN1, KeysMatchTheirOwnDescription) {
+  const struct {
+    TKvASN1Description description;
+    const char* options;
+  } kinds[] = {
+      {asn1_RSA_PKCS8_KEY_DESC, "-algorithm RSA -pkeyopt rsa_keygen_bits:1024"},
+      {asn1_EC_PKCS8_KEY_DESC, "-algorithm EC -pkeyopt ec_paramgen_curve:P-256"},
+      {asn1_Ed25519_PKCS8_KEY_DESC, "-algorithm ED25519"},
+  };
+  for (const auto& made : kinds) {
+    const TBytes key = OpenSSL("pkcs8 -topk8 -nocrypt -outform DER", OpenSSL(std::string("genpkey ") + made.options));
+    for (const auto& tried : kinds) {
+      TKvASN1Compiler compiler;
+      EXPECT_EQ(compiler.Parse(tried.description, key), &made == &tried) << made.options;
+    }
+  }
+}
+
+// What arrives from a server or a file may be damaged or forged. Each change sits in a block of memory of its exact
+// size, so that the address sanitizer sees every step outside.
+TEST(ASN1, SurvivesDamage) {
+  const TBytes whole = NewCertificate("-subj /CN=Host -addext subjectAltName=DNS:a.example,IP:10.0.0.1");
+  const auto read = [](const TBytes& data) {
+    try {
+      TKvASN1Compiler certificate;
+      if (!certificate.Parse(asn1_CERTIFICATE_DESC, data)) return false;
+      for (const char* name : {"SerialNumber", "Issuer", "NotBefore", "Subject", "SignatureValue", "AttrType"})
+        certificate[name].AsString();
+      return true;
+    } catch (const EKvError&) {
+      return false;
+    }
+  };
+  ASSERT_TRUE(read(whole));
+  for (size_t size = 0; size < whole.size(); ++size)
+    EXPECT_FALSE(read(TBytes(whole.begin(), whole.begin() + size))) << size;
+  for (size_t i = 0; i < whole.size(); ++i)
+    for (int value = 0; value < 256; ++value) {
+      TBytes changed = whole;
+      changed[i] = value;
+      read(changed);
+    }
+}
+
+TEST(ASN1Values, ObjectIdentifiers) {
+  for (const char* text : {"1.2.840.113549.1.1.1", "2.5.4.3", "0.9.2342.19200300.100.1.25", "2.999.3",
+                           "2.5.4.4294967299", "2.5.4.0.128.16384", "2.25.329800735698586629295641978511506172918"}) {
+    ASN1_OBJECT* object = OBJ_txt2obj(text, 1);
+    const TBytes expected(OBJ_get0_data(object), OBJ_get0_data(object) + OBJ_length(object));
+    ASN1_OBJECT_free(object);
+    EXPECT_EQ(EncodeOID(dtObjectIdentifier, text), expected) << text;
+    EXPECT_EQ(DecodeOID(dtObjectIdentifier, expected), text);
+  }
+  for (const char* text : {"", "1", "1.2.x", "3.1", "1.40", "1.2.999999999999999999999999999999999999999999"})
+    EXPECT_EQ(ErrorOf([&] { EncodeOID(dtObjectIdentifier, text); }), seCannotConvert) << text;
+  EXPECT_EQ(ErrorOf([] { DecodeOID(dtObjectIdentifier, HexToBytes("2a86")); }), seWrongDataFormat);
+}
+
+TEST(ASN1Values, Texts) {
+  const struct {
+    TKvASN1DataType type;
+    const char* text;
+    const char* content;
+  } cases[] = {
+      {dtInteger, "00FF", "00 ff"},      {dtBit, "A5", "00 a5"},
+      {dtOctetString, "0a 1b", "0a 1b"}, {dtBoolean, "True", "01"},
+      {dtUTF8String, "ü", "c3 bc"},      {dtTeletexString, "ü", "fc"},
+      {dtBMPString, "ü", "00 fc"},       {dtUniversalString, "ü😀", "00 00 00 fc 00 01 f6 00"},
+  };
+  for (const auto& c : cases) {
+    EXPECT_EQ(Hex(EncodeText(c.type, c.text)), c.content);
+    EXPECT_EQ(DecodeText(c.type, EncodeText(c.type, c.text)), c.text);
+  }
+  EXPECT_EQ(Hex(EncodeText(dtOctetString, "0A:1B")), "0a 1b");
+}
+
+TEST(ASN1Values, Integers) {
+  EXPECT_EQ(Hex(EncodeInteger(dtInteger, 128)), "00 80");
+  EXPECT_EQ(Hex(EncodeInteger(dtInteger, 0x123456)), "12 34 56");
+  EXPECT_EQ(Hex(EncodeInteger(dtInteger, -5)), "00");
+  EXPECT_EQ(DecodeInteger(dtEnumerated, HexToBytes("ff")), 255);
+  EXPECT_EQ(Hex(EncodeBigInteger(dtInteger, HexToBytes("8001"))), "00 80 01");
+  EXPECT_EQ(Hex(DecodeBigInteger(dtInteger, HexToBytes("0000"))), "00");
+  EXPECT_EQ(ErrorOf([] { DecodeInteger(dtInteger, TBytes(9)); }), seCannotConvert);
+  EXPECT_EQ(ErrorOf([] { DecodeInteger(dtUTF8String, TBytes(1)); }), seCannotConvert);
+}
+
+TEST(ASN1Values, Times) {
+  using namespace std::chrono;
+  const struct {
+    TKvASN1DataType type;
+    const char* content;
+    sys_seconds time;
+  } cases[] = {
+      {dtUTCTime, "491231235959Z", sys_days(2050y / 1 / 1) - 1s},
+      {dtUTCTime, "500101000000Z", sys_days(1950y / 1 / 1)},
+      {dtGeneralizedTime, "20500229000000Z", {}},
+      {dtGeneralizedTime, "20520229123456Z", sys_days(2052y / 2 / 29) + 12h + 34min + 56s},
+      {dtUTCTime, "4912312359x9Z", {}},
+      {dtUTCTime, "491231235959+", {}},
+  };
+  for (const auto& c : cases) {
+    if (c.time == sys_seconds{}) {
+      EXPECT_EQ(ErrorOf([&] { DecodeTime(c.type, AsBytes(c.content)); }), seWrongDataFormat) << c.content;
+      continue;
+    }
+    EXPECT_EQ(DecodeTime(c.type, AsBytes(c.content)), c.time) << c.content;
+    EXPECT_EQ(AsText(EncodeTime(c.type, c.time)), c.content);
+  }
+  EXPECT_EQ(ErrorOf([] { DecodeTime(dtUTCTime, AsBytes("491231235959+0100")); }), seCannotConvert);
+
+  // Text is local, by the rules of the date itself: an hour more in summer, whenever it is read.
+  setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);
+  tzset();
+  EXPECT_EQ(DecodeText(dtUTCTime, AsBytes("240701120000Z")), "2024-07-01 14:00:00");
+  EXPECT_EQ(DecodeText(dtUTCTime, AsBytes("240101120000Z")), "2024-01-01 13:00:00");
+  EXPECT_EQ(AsText(EncodeText(dtUTCTime, "2024-07-01 14:00:00")), "240701120000Z");
+}
