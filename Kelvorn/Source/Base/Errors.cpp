@@ -1,5 +1,8 @@
 #include "Base/Errors.h"
 
+#include <clocale>
+#include <cstring>
+
 namespace kelvorn {
 
 const char* ErrorText(TKvErrorCode code) {
@@ -10,6 +13,11 @@ const char* ErrorText(TKvErrorCode code) {
   };
   const auto index = static_cast<size_t>(code);
   return index < std::size(kTexts) ? kTexts[index] : "";
+}
+
+std::string SystemErrorText(int code) {
+  static const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr);
+  return strerror_l(code, plain);
 }
 
 }  // namespace kelvorn

@@ -33,6 +33,9 @@ using enum TKvErrorCode;
 // The code's message text, placeholders unfilled.
 const char* ErrorText(TKvErrorCode code);
 
+// The system's words for an errno value, in English whatever locale the host program has set.
+std::string SystemErrorText(int code);
+
 // The error of the secure-connection library: cryptography, certificates, transports, TLS, SSH.
 class EKvError : public Exception {
  public:
