@@ -1,0 +1,155 @@
+#include "Support/ScriptedServer.h"
+
+#include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+#include <cstring>
+
+namespace {
+
+struct TClientGone {};
+
+std::string Integer(uint64_t value, int bytes) {
+  return {reinterpret_cast<const char*>(&value), size_t(bytes)};
+}
+
+std::string Text(std::string_view text) {
+  if (text.size() < 251) return Integer(text.size(), 1).append(text);
+  return "\xFC" + Integer(text.size(), 2).append(text);
+}
+
+}  // namespace
+
+std::string TGreeting::Packet() const {
+  const std::string zero(1, '\0');
+  return Integer(Protocol, 1) + Version + zero + Integer(1, 4) + Challenge.substr(0, 8) + zero +
+         Integer(Capabilities, 2) + Integer(45, 1) + Integer(2, 2) + Integer(Capabilities >> 16, 2) +
+         Integer(ChallengeLength, 1) + std::string(10, '\0') + Challenge.substr(8) + zero + Plugin + zero;
+}
+
+std::string OkPacket(uint16_t status) {
+  return std::string(3, '\0') + Integer(status, 2) + Integer(0, 2);
+}
+
+std::string EofPacket(uint16_t status) {
+  return "\xFE" + Integer(0, 2) + Integer(status, 2);
+}
+
+std::string ErrorPacket(uint16_t code, std::string_view state, std::string_view text) {
+  return ("\xFF" + Integer(code, 2) + "#").append(state).append(text);
+}
+
+std::string ColumnPacket(std::string_view name, uint8_t type, uint16_t flags) {
+  return Text("def") + Text("") + Text("t") + Text("t") + Text(name) + Text(name) + Integer(12, 1) + Integer(45, 2) +
+         Integer(1024, 4) + Integer(type, 1) + Integer(flags, 2) + Integer(0, 3);
+}
+
+std::string RowPacket(const std::vector<std::string_view>& values) {
+  std::string row;
+  for (const std::string_view value : values) row += Text(value);
+  return row;
+}
+
+TScriptedClient::~TScriptedClient() {
+  close(socket_);
+}
+
+std::string TScriptedClient::ReceiveBytes(size_t count) {
+  std::string bytes(count, '\0');
+  if (count > 0 && recv(socket_, bytes.data(), count, MSG_WAITALL) != ssize_t(count)) throw TClientGone();
+  return bytes;
+}
+
+void TScriptedClient::SendBytes(std::string_view bytes) {
+  while (!bytes.empty()) {
+    const ssize_t sent = send(socket_, bytes.data(), bytes.size(), MSG_NOSIGNAL);
+    if (sent <= 0) throw TClientGone();
+    bytes.remove_prefix(sent);
+  }
+}
+
+std::string TScriptedClient::Receive() {
+  const std::string header = ReceiveBytes(4);
+  uint32_t length;
+  std::memcpy(&length, header.data(), 4);
+  NextNumber = header[3] + 1;
+  return ReceiveBytes(length & 0xFFFFFF);
+}
+
+void TScriptedClient::Expect(std::string_view payload) {
+  EXPECT_EQ(Receive(), payload);
+}
+
+void TScriptedClient::Send(std::string_view payload) {
+  SendBytes((Integer(payload.size(), 3) + Integer(NextNumber++, 1)).append(payload));
+}
+
+std::string TScriptedClient::Login(const TGreeting& greeting) {
+  Send(greeting.Packet());
+  std::string login = Receive();
+  Send(OkPacket());
+  return login;
+}
+
+void TScriptedClient::ServeUntilQuit() {
+  while (Receive() != "\1") Send(OkPacket());
+}
+
+void TScriptedClient::StaySilent() {
+  char ignored[4096];
+  while (recv(socket_, ignored, sizeof ignored, 0) > 0) {
+  }
+}
+
+void TScriptedClient::Close() {
+  shutdown(socket_, SHUT_RDWR);
+}
+
+void TScriptedClient::Reset() {
+  const sockaddr nobody{AF_UNSPEC, {}};
+  connect(socket_, &nobody, sizeof nobody);
+}
+
+TScriptedServer::TScriptedServer(std::vector<TScript> scripts, const std::string& path) {
+  if (path.empty()) {
+    listener_ = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    sockaddr_in address{AF_INET, 0, {htonl(INADDR_LOOPBACK)}, {}};
+    socklen_t length = sizeof address;
+    EXPECT_EQ(bind(listener_, reinterpret_cast<sockaddr*>(&address), length), 0);
+    getsockname(listener_, reinterpret_cast<sockaddr*>(&address), &length);
+    port_ = ntohs(address.sin_port);
+  } else {
+    listener_ = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    sockaddr_un address{AF_UNIX, {}};
+    path.copy(address.sun_path, sizeof address.sun_path - 1);
+    EXPECT_EQ(bind(listener_, reinterpret_cast<sockaddr*>(&address), sizeof address), 0) << strerror(errno);
+  }
+  EXPECT_EQ(listen(listener_, 16), 0);
+
+  acceptor_ = std::thread([this, scripts = std::move(scripts)] {
+    for (const TScript& script : scripts) {
+      const int socket = accept4(listener_, nullptr, nullptr, SOCK_CLOEXEC);
+      if (socket < 0) return;
+      TScriptedClient& client = clients_.emplace_back(socket);
+      threads_.emplace_back([script, &client] {
+        try {
+          script(client);
+        } catch (const TClientGone&) {
+          ADD_FAILURE() << "the client went away in the middle of its script";
+        }
+        client.Close();
+      });
+    }
+  });
+}
+
+TScriptedServer::~TScriptedServer() {
+  shutdown(listener_, SHUT_RDWR);
+  acceptor_.join();
+  for (TScriptedClient& client : clients_) client.Close();
+  for (std::thread& thread : threads_) thread.join();
+  close(listener_);
+}
