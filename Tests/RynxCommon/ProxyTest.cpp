@@ -1,0 +1,106 @@
+#include <gtest/gtest.h>
+
+#include "Support/ScriptedServer.h"
+#include "Transport/VioTcp.h"
+
+using namespace rynx;
+using namespace std::string_literals;
+
+namespace {
+
+TProxyOptions Options(TZnSocksVersion version, const std::string& username = {}, const std::string& password = {}) {
+  TProxyOptions options;
+  options.SocksVersion = version;
+  options.Username = username;
+  options.Password = password;
+  return options;
+}
+
+struct TExchange {
+  std::string Expected;  // from the client
+  std::string Answer;
+};
+
+// Connects through a proxy that plays these exchanges. Returns what stands in the stream after them, or the error.
+std::string Play(const std::vector<TExchange>& exchanges, TProxyOptions options, const std::string& host) {
+  TScriptedServer proxy({[&](TScriptedClient& client) {
+    for (const auto& exchange : exchanges) {
+      EXPECT_EQ(client.ReceiveBytes(exchange.Expected.size()), exchange.Expected);
+      client.SendBytes(exchange.Answer);
+    }
+  }});
+  options.Hostname = "127.0.0.1";
+  options.Port = proxy.Port();
+  TZnVioTcp vio(host, 3306, ivIPv4, options);
+  try {
+    vio.Connect();
+  } catch (const SocketException& error) {
+    EXPECT_FALSE(vio.Connected());
+    return error.Message();
+  }
+  std::string rest(100, '\0');
+  rest.resize(vio.Read(rest.data(), rest.size()));
+  return rest;
+}
+
+const std::string kGranted = "\5\0\0\1\x7f\0\0\1\x0c\xea"s;
+
+}  // namespace
+
+TEST(Proxy, Socks5) {
+  const TProxyOptions plain = Options(svSocks5);
+  const TProxyOptions login = Options(svSocks5, "me", "secret");
+  TProxyOptions named = plain;
+  named.ResolveDNS = false;
+  const std::string connect = "\5\1\0\1\x0a\0\0\7\x0c\xea"s;
+  const struct {
+    TProxyOptions options;
+    std::string host;
+    std::vector<TExchange> exchanges;
+    std::string result;
+  } cases[] = {
+      // The server speaks first: its greeting may come in one piece with the proxy's answer.
+      {plain, "10.0.0.7", {{"\5\1\0"s, "\5\0"s}, {connect, kGranted + "greeting"}}, "greeting"},
+      {login, "10.0.0.7", {{"\5\2\0\2"s, "\5\2"s}, {"\1\2me\6secret", "\1\0"s}, {connect, kGranted + "hi"}}, "hi"},
+      {login, "10.0.0.7", {{"\5\2\0\2"s, "\5\0"s}, {connect, kGranted + "no login"}}, "no login"},
+      {named, "db.far", {{"\5\1\0"s, "\5\0"s}, {"\5\1\0\3\6db.far\x0c\xea"s, "\5\0\0\3\2ab\0\0hi"s}}, "hi"},
+      {named, "10.0.0.7", {{"\5\1\0"s, "\5\0"s}, {connect, "\5\0\0\4"s + std::string(18, 'a') + "six"}}, "six"},
+      {plain, "10.0.0.7", {{"\5\1\0"s, "\5\xFF"}}, "Socks access denided"},
+      {login, "10.0.0.7", {{"\5\2\0\2"s, "\5\2"s}, {"\1\2me\6secret", "\1\1"}}, "Socks access denided"},
+      {plain, "10.0.0.7", {{"\5\1\0"s, "\5\0"s}, {connect, "\5\2\0\1"s}}, "Socks access denided [2]"},
+      {plain, "10.0.0.7", {{"\5\1\0"s, "\5\0"s}, {connect, "\5\0\0\x9"s}}, "Unknown Socks address type [9]"},
+      {plain, "10.0.0.7", {{"\5\1\0"s, "\5"}}, "The proxy closed the connection"},
+  };
+  for (const auto& c : cases) EXPECT_EQ(Play(c.exchanges, c.options, c.host), c.result);
+}
+
+TEST(Proxy, Socks4) {
+  const TProxyOptions options = Options(svSocks4, "me");
+  const std::string request = "\4\1\x0c\xea\x0a\0\0\7me\0"s;
+  EXPECT_EQ(Play({{request, "\0\x5a\0\0\0\0\0\0hi"s}}, options, "10.0.0.7"), "hi");
+  EXPECT_EQ(Play({{request, "\0\x5b\0\0\0\0\0\0"s}}, options, "10.0.0.7"), "Socks access denided");
+}
+
+TEST(Proxy, Http) {
+  const std::string plain = "CONNECT db.far:3306 HTTP/1.0\r\n\r\n";
+  EXPECT_EQ(Play({{plain, "HTTP/1.0 200 OK\r\nVia: x\r\n\r\n\r\ngreeting"}}, {}, "db.far"), "\r\ngreeting");
+  EXPECT_EQ(Play({{"CONNECT db.far:3306 HTTP/1.1\r\nProxy-Authorization: Basic bWU6c2VjcmV0\r\n\r\n",
+                   "HTTP/1.1 200 Go\r\n\r\n"}},
+                 Options(svNoSocks, "me", "secret"), "db.far"),
+            "");
+  EXPECT_EQ(Play({{plain, "HTTP/1.1 407 Who?\r\nVia: x\r\n\r\n"}}, {}, "db.far"), "HTTP error: 407 Who?\r\nVia: x");
+  EXPECT_EQ(Play({{plain, "SSH-2.0-x\r\n\r\n"}}, {}, "db.far"), "Unknown HTTP version: SSH-2.0-x");
+  EXPECT_EQ(Play({{plain, std::string(2000, 'x')}}, {}, "db.far"), "HTTP response is too large");
+}
+
+TEST(Proxy, AHttpProxyMayBeForbidden) {
+  TScriptedServer server({[](TScriptedClient& client) { client.SendBytes("direct"); }});
+  TProxyOptions options;
+  options.Hostname = "no.such.host.invalid";
+  options.DenyHttp = true;
+  TZnVioTcp vio("127.0.0.1", server.Port(), ivIPv4, options);
+  vio.Connect();
+  std::string text(6, '\0');
+  EXPECT_EQ(vio.Read(text.data(), 6), 6u);
+  EXPECT_EQ(text, "direct");
+}
