@@ -93,8 +93,9 @@ SQLRETURN SQL_API SQLFreeHandle(SQLSMALLINT type, SQLHANDLE handle) {
     case SQL_HANDLE_DESC:
       if (auto* descriptors = TODBCObject::Find<TODBCDescriptors>(handle); descriptors && descriptors->IsImplicit())
         return Call<TODBCDescriptors>(handle, [](TODBCDescriptors&) { throw EODBCError(ssHY017); });
-      return Free<TODBCDescriptors>(
-          handle, [](TODBCDescriptors* descriptors) { descriptors->Connection().Descriptors.Free(descriptors); });
+      return Free<TODBCDescriptors>(handle, [](TODBCDescriptors* descriptors) {
+        descriptors->Connection().Descriptors.Free(static_cast<TAppDescriptors*>(descriptors));
+      });
     default:
       return SQL_ERROR;
   }

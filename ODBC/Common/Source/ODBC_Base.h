@@ -68,6 +68,13 @@ class TChildren {
     freed.swap(items_);
   }
 
+  // Holds the lock, so that no child dies meanwhile.
+  template <class TVisit>
+  void ForEach(TVisit&& visit) const {
+    const std::lock_guard guard(lock_);
+    for (const auto& item : items_) visit(*item);
+  }
+
   std::vector<T*> All() const {
     const std::lock_guard guard(lock_);
     std::vector<T*> all;

@@ -23,7 +23,7 @@ class TODBCConnection : public TODBCObject {
   std::string DataSourceName() const { return {}; }
 
   TChildren<TODBCStatement> Statements;
-  TChildren<TODBCDescriptors> Descriptors;
+  TChildren<TAppDescriptors> Descriptors;  // the explicit ones
 };
 
 }  // namespace odbc

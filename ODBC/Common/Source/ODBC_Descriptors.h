@@ -1,21 +1,147 @@
-// The descriptor handle.
+// Descriptors: what the application has bound, and what is known of a statement's parameters and result columns.
 #pragma once
 
+#include "Base/Bytes.h"
 #include "ODBC_Base.h"
+#include "ODBC_DescRecords.h"
 
 namespace odbc {
 
 class TODBCConnection;
+class TODBCStatement;
 
+enum class TODBCDescriptorType : uint8_t {
+  dtCustom,  // allocated by the application, to stand in for an ARD or APD
+  dtARD,
+  dtAPD,
+  dtIRD,
+  dtIPD,
+};
+using enum TODBCDescriptorType;
+
+// The descriptor handle, with the header fields. Implementation descriptors use only the last two. Records are
+// numbered from 1; number 0 is the bookmark column.
 class TODBCDescriptors : public TODBCObject {
  public:
   static constexpr SQLSMALLINT kHandleType = SQL_HANDLE_DESC;
 
-  explicit TODBCDescriptors(TODBCConnection& connection);
-
   TODBCConnection& Connection() const;
+  TODBCDescriptorType DescType() const { return descType_; }
   // Made with a statement and freed with it, not by the application.
-  bool IsImplicit() const { return false; }
+  bool IsImplicit() const { return descType_ != dtCustom; }
+
+  virtual SQLUSMALLINT Count() const = 0;
+  // Nothing when there is no such record.
+  virtual std::optional<TIRDesc> Describe(SQLUSMALLINT number) const = 0;
+
+  // Raised by every change of a record or of the bind type, and never the same for two descriptors: what was worked
+  // out from the records holds while the number stays.
+  uint64_t Version() const { return version_; }
+
+  // 0 for column-wise arrays, else the bytes of one row's structure.
+  SQLLEN BindType() const { return bindType_; }
+  void SetBindType(SQLLEN bindType);
+
+  SQLULEN ArraySize = 1;
+  SQLULEN RowsetSize = 1;  // of SQLExtendedFetch
+  SQLLEN* BindOffsetPtr = nullptr;
+  SQLUSMALLINT* ArrayStatusPtr = nullptr;
+  SQLULEN* RowsProcessedPtr = nullptr;
+
+ protected:
+  TODBCDescriptors(TODBCConnection& connection, TODBCDescriptorType descType);
+
+  void Changed() { ++version_; }
+  void AssignHeader(const TODBCDescriptors& source);
+
+ private:
+  const TODBCDescriptorType descType_;
+  SQLLEN bindType_ = 0;
+  uint64_t version_;
+};
+
+// Descriptors whose records are written to.
+template <class TRecord>
+class TStoredDescriptors : public TODBCDescriptors {
+ public:
+  SQLUSMALLINT Count() const override { return static_cast<SQLUSMALLINT>(records_.size()); }
+  void SetCount(SQLUSMALLINT count);
+  std::optional<TIRDesc> Describe(SQLUSMALLINT number) const override;
+
+  // nullptr when there is no such record.
+  const TRecord* Record(SQLUSMALLINT number) const;
+  // The record for writing to it. It is made when it is missing, and so are those before it.
+  TRecord& Change(SQLUSMALLINT number);
+
+  // Copies all but the bookmark column. Throws HY021 at the first record that contradicts itself; those before it
+  // stay copied.
+  void Assign(const TODBCDescriptors& source);
+
+ protected:
+  using TODBCDescriptors::TODBCDescriptors;
+
+  std::vector<TRecord> records_;
+  std::optional<TRecord> bookmark_;
+};
+
+// An ARD, an APD or an explicit descriptor. The pointers in its records are only followed while a statement executes
+// or fetches: until then they may be offsets that BindOffsetPtr completes.
+class TAppDescriptors : public TStoredDescriptors<TAppDesc> {
+ public:
+  explicit TAppDescriptors(TODBCConnection& connection, TODBCDescriptorType descType = dtCustom)
+      : TStoredDescriptors(connection, descType) {}
+  // Statements that use it go back to their implicit one.
+  ~TAppDescriptors() override;
+
+  // Throws HY021 and leaves the record unbound when its type is none that a buffer can have.
+  void SetDataPtr(SQLUSMALLINT number, SQLPOINTER data);
+  // Takes a column's buffer away. Unbound records at the end go.
+  void Unbind(SQLUSMALLINT number);
+  void UnbindAll();
+
+  // The address that belongs to a row, counted from 0, of an array that begins at `first`. In column-wise arrays the
+  // values are `size` bytes apart. nullptr stays nullptr.
+  void* RowAddress(void* first, SQLULEN row, SQLLEN size) const {
+    if (!first) return nullptr;
+    return reinterpret_cast<void*>(reinterpret_cast<uintptr_t>(first) + row * RowStep(size) + BindOffset());
+  }
+  SQLLEN RowStep(SQLLEN size) const { return BindType() != 0 ? BindType() : size; }
+  SQLLEN BindOffset() const { return BindOffsetPtr ? kelvorn::Load<SQLLEN>(BindOffsetPtr) : 0; }
+
+  void* DataOfRow(const TAppDesc& record, SQLULEN row) const {
+    return RowAddress(record.DataPtr, row, record.OctetLength());
+  }
+  void* IndicatorOfRow(const TAppDesc& record, SQLULEN row) const {
+    return RowAddress(record.IndicatorPtr, row, sizeof(SQLLEN));
+  }
+  void* OctetLengthOfRow(const TAppDesc& record, SQLULEN row) const {
+    return RowAddress(record.OctetLengthPtr, row, sizeof(SQLLEN));
+  }
+};
+
+class TIPDescriptors : public TStoredDescriptors<TIPDesc> {
+ public:
+  explicit TIPDescriptors(TODBCConnection& connection) : TStoredDescriptors(connection, dtIPD) {}
+};
+
+class TIRDescriptors : public TODBCDescriptors {
+ public:
+  explicit TIRDescriptors(TODBCStatement& statement);
+
+  TODBCStatement& Statement() const { return statement_; }
+
+  // Describes these columns from now on; nullptr for none. They stay where they are until the next call.
+  void SetFields(const rynx::TMySQLFieldDescs* fields);
+
+  SQLUSMALLINT Count() const override { return fields_ ? static_cast<SQLUSMALLINT>(fields_->size()) : 0; }
+  std::optional<TIRDesc> Describe(SQLUSMALLINT number) const override;
+  // nullptr when there is no such column. Worked out once for each result: some applications ask for every cell.
+  const TIRDesc* Record(SQLUSMALLINT number) const;
+
+ private:
+  TODBCStatement& statement_;
+  const rynx::TMySQLFieldDescs* fields_ = nullptr;
+  mutable std::vector<TIRDesc> records_;
 };
 
 }  // namespace odbc
