@@ -104,6 +104,16 @@ std::string BcdToText(const TBcd& value) {
   return std::string(text, to);
 }
 
+std::string CurrencyToText(TCurrency value) {
+  const uint64_t magnitude = value.Scaled < 0 ? 0 - static_cast<uint64_t>(value.Scaled) : value.Scaled;
+  std::string text = (value.Scaled < 0 ? "-" : "") + std::to_string(magnitude / 10000);
+  if (const auto fraction = magnitude % 10000) {
+    text += '.' + std::to_string(10000 + fraction).substr(1);
+    text.erase(text.find_last_not_of('0') + 1);
+  }
+  return text;
+}
+
 std::optional<TMagnitude> BcdMagnitude(const TBcd& value) {
   TMagnitude magnitude = 0;
   for (int i = 0; i < DigitCount(value); ++i)

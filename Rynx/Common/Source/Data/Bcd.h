@@ -28,6 +28,13 @@ struct TBcd {
 };
 static_assert(sizeof(TBcd) == 34);
 
+// A decimal with four places: the value times 10000.
+struct TCurrency {
+  int64_t Scaled;
+  auto operator<=>(const TCurrency&) const = default;
+};
+std::string CurrencyToText(TCurrency value);  // shortest: 1.5, -0.0001, 3
+
 // What a number that cannot be read is replaced with.
 inline constexpr TBcd kZeroBcd{8, 2};
 
