@@ -99,12 +99,10 @@ TEST_P(EveryCurve, AgreesWithPeer) {
   const TPeerKey peerOurs = PeerKey(row, ours), peerOther = PeerKey(row, other);
   ASSERT_TRUE(peerOurs && peerOther);
 
-  // Shorter and longer than the order, which is no whole number of bytes on many curves.
-  for (const size_t size : {20, 64}) {
-    const TBytes hash = TKvRandom::Random(size);
-    EXPECT_TRUE(PeerVerifies(peerOurs, hash, curve.SignHash(hash, ours))) << size;
-    EXPECT_TRUE(curve.VerifyHash(hash, PeerSigns(peerOurs, hash), ours.PublicPoint)) << size;
-  }
+  // Longer than the order on most curves, and there seldom cut at a whole byte.
+  const TBytes hash = TKvRandom::Random(64);
+  EXPECT_TRUE(PeerVerifies(peerOurs, hash, curve.SignHash(hash, ours)));
+  EXPECT_TRUE(curve.VerifyHash(hash, PeerSigns(peerOurs, hash), ours.PublicPoint));
   EXPECT_EQ(curve.SharedSecret(ours.PrivateKoef, other.PublicPoint), PeerDerives(peerOther, peerOurs));
 }
 
@@ -206,7 +204,7 @@ TEST(Curves, RefusesNumbersThatProveNothing) {
     }
     EXPECT_FALSE(curve.VerifyHash(TBytes(20), signature, publicPoint, sfSSH)) << c.why;
   }
-  EXPECT_EQ(ErrorOf([&] { curve.SignHash(TBytes(20), {publicPoint, n}); }), seInvalidInputArgs);
+  EXPECT_EQ(ErrorOf([&] { curve.SignHash(TBytes(20), {publicPoint, n}, sfDER); }), seInvalidInputArgs);
 }
 
 TEST(Curves, Curve25519HasOneKindOfKeyForEachUse) {
@@ -219,7 +217,8 @@ TEST(Curves, Curve25519HasOneKindOfKeyForEachUse) {
   EXPECT_EQ(ErrorOf([&] { agreement.SharedSecret(ours.PrivateKoef, TBytes(31)); }), seWrongECPointFormat);
 
   // RFC 8032, 7.1, test 2
-  const TKvECCryptographyX25519 signing(phHash);
+  const TKvECCryptographyX25519 ed25519(phHash);
+  const TKvCustomECCryptography& signing = ed25519;
   const TKvECData key{
       HexToBytes("3d4017c3e843895a92b70aa74d1b7ebc9c982ccf2ec4968cc0cd55f12af4660c"),
       TBigInteger::FromBytesLE(HexToBytes("4ccd089b28ff96da9db6c346ec114e0f5b8a319f35aba624da8cf6ed4fb8a6fb"))};

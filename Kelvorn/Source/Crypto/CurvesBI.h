@@ -22,9 +22,9 @@ class TKvECCryptographyBI : public TKvCustomECCryptography {
 
   TKvECData GenerateKeyPair() const override;
   TBytes SharedSecret(const TBigInteger& privateKoef, TByteView peerPoint) const override;
-  TBytes SignHash(TByteView hash, const TKvECData& key, TKvECSignatureFormat format = sfDER) const override;
+  TBytes SignHash(TByteView hash, const TKvECData& key, TKvECSignatureFormat format) const override;
   bool VerifyHash(TByteView hash, TByteView signature, TByteView publicPoint,
-                  TKvECSignatureFormat format = sfDER) const override;
+                  TKvECSignatureFormat format) const override;
 
   // koef * point, both and the result in affine coordinates. Fails with sePointInfinitive for the point at infinity.
   TKvECPointBI MulPoint(const TKvECPointBI& point, const TBigInteger& koef) const;
@@ -43,12 +43,13 @@ class TKvECCryptographyBI : public TKvCustomECCryptography {
   virtual TKvECPointBI NormalizePoint(const TKvECPointBI& point) const = 0;
   virtual bool IsPointOnCurve(const TBigInteger& x, const TBigInteger& y) const = 0;
 
-  const TBigInteger modulus_, a_, b_, order_;
+  const TBigInteger modulus_, a_, b_;
 
  private:
   TKvECPointBI Multiply(const TKvECPointBI& point, const TBigInteger& koef) const;
   TBigInteger HashToNumber(TByteView hash) const;
 
+  const TBigInteger order_;
   const TKvECPointBI base_;
 };
 

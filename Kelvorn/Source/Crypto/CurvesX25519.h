@@ -18,9 +18,9 @@ class TKvECCryptographyX25519 final : public TKvCustomECCryptography {
   size_t BitCount() const override { return 256; }
   TKvECData GenerateKeyPair() const override;
   TBytes SharedSecret(const TBigInteger& privateKoef, TByteView peerPoint) const override;
-  TBytes SignHash(TByteView message, const TKvECData& key, TKvECSignatureFormat format = sfDER) const override;
+  TBytes SignHash(TByteView message, const TKvECData& key, TKvECSignatureFormat format) const override;
   bool VerifyHash(TByteView message, TByteView signature, TByteView publicPoint,
-                  TKvECSignatureFormat format = sfDER) const override;
+                  TKvECSignatureFormat format) const override;
 
  private:
   const TKvX25519PreHashType preHashType_;
