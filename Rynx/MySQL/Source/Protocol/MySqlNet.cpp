@@ -1,0 +1,148 @@
+#include "Protocol/MySqlNet.h"
+
+#include <zlib.h>
+
+#include <algorithm>
+
+namespace rynx {
+namespace {
+
+constexpr size_t kFrameHeader = 7;
+constexpr size_t kWorthCompressing = 50;
+
+void StoreInt24(uint8_t* to, size_t value) {
+  to[0] = static_cast<uint8_t>(value);
+  to[1] = static_cast<uint8_t>(value >> 8);
+  to[2] = static_cast<uint8_t>(value >> 16);
+}
+
+size_t LoadInt24(const uint8_t* from) {
+  return from[0] | from[1] << 8 | from[2] << 16;
+}
+
+void CheckNumber(const char* format, uint8_t received, uint8_t& expected) {
+  if (received != expected) throw EMySqlException(1156, kelvorn::Format(format, received, expected));
+  ++expected;
+}
+
+}  // namespace
+
+void TMySqlNet::SendCommand(TServerCommand command, std::string_view head, std::string_view body) {
+  packetNumber_ = frameNumber_ = 0;
+  std::string start(1, static_cast<char>(command));
+  SendPacket(start.append(head), body);
+}
+
+void TMySqlNet::SendPacket(std::string_view start, std::string_view body) {
+  size_t length;
+  do {
+    const auto piece = body.substr(0, kMaxPayload - start.size());
+    body.remove_prefix(piece.size());
+    length = start.size() + piece.size();
+    uint8_t header[4];
+    StoreInt24(header, length);
+    header[3] = packetNumber_++;
+    const TByteView parts[] = {header, kelvorn::AsBytes(start), kelvorn::AsBytes(piece)};
+    Write(parts);
+    start = {};
+  } while (length == kMaxPayload);
+}
+
+void TMySqlNet::Write(std::span<const TByteView> parts) {
+  size_t total = 0;
+  for (const auto part : parts) total += part.size();
+  if (isCompressed_) {
+    std::string stream;
+    stream.reserve(total);
+    for (const auto part : parts) stream += kelvorn::AsText(part);
+    WriteCompressed(stream);
+  } else if (vio_->Write(parts) < total) {
+    ThrowLost();
+  }
+}
+
+void TMySqlNet::WriteCompressed(std::string_view stream) {
+  while (!stream.empty()) {
+    auto content = kelvorn::AsBytes(stream.substr(0, kMaxPayload));
+    stream.remove_prefix(content.size());
+
+    frame_.Clear();
+    size_t plainSize = 0;  // 0: the content is as it was
+    if (content.size() > kWorthCompressing) {
+      uLongf size = compressBound(content.size());
+      auto* const packed = reinterpret_cast<uint8_t*>(frame_.Extend(size));
+      if (compress(packed, &size, content.data(), content.size()) == Z_OK && size < content.size()) {
+        plainSize = content.size();
+        content = {packed, size};
+      }
+    }
+    uint8_t header[kFrameHeader];
+    StoreInt24(header, content.size());
+    header[3] = frameNumber_++;
+    StoreInt24(header + 4, plainSize);
+    const TByteView parts[] = {header, content};
+    if (vio_->Write(parts) < kFrameHeader + content.size()) ThrowLost();
+  }
+}
+
+size_t TMySqlNet::ReceiveHeader() {
+  uint8_t header[4];
+  Read(header, sizeof header);
+  // Frames have numbers of their own, and servers disagree about those of the packets inside.
+  if (!isCompressed_)
+    CheckNumber("ReceiveHeader: Net packets out of order: received[%d], expected[%d]", header[3], packetNumber_);
+  return LoadInt24(header);
+}
+
+void TMySqlNet::ReadInflated(char* to, size_t count) {
+  for (;;) {
+    const size_t ready = std::min(count, inflated_.Size() - inflatedRead_);
+    std::copy_n(inflated_.Data() + inflatedRead_, ready, to);
+    inflatedRead_ += ready;
+    to += ready;
+    count -= ready;
+    if (count == 0) return;
+    ReceiveFrame();
+  }
+}
+
+void TMySqlNet::ReceiveFrame() {
+  uint8_t header[kFrameHeader];
+  ReadWire(header, sizeof header);
+  CheckNumber("ReceiveCompHeader: Net packets out of order: received[%d], expected[%d]", header[3], frameNumber_);
+  const size_t size = LoadInt24(header);
+  const size_t plainSize = LoadInt24(header + 4);
+
+  inflated_.Clear();
+  inflatedRead_ = 0;
+  if (plainSize == 0) {
+    ReadWire(inflated_.Extend(size), size);
+    return;
+  }
+  frame_.Clear();
+  char* const packed = frame_.Extend(size);
+  ReadWire(packed, size);
+  uLongf inflatedSize = plainSize;
+  if (uncompress(reinterpret_cast<Bytef*>(inflated_.Extend(plainSize)), &inflatedSize,
+                 reinterpret_cast<const Bytef*>(packed), size) != Z_OK ||
+      inflatedSize != plainSize)
+    throw EMySqlException(1157, "Couldn't uncompress communication packet");
+}
+
+void TMySqlNet::WaitOn(char* to, size_t count) {
+  while (vio_->TimedOut() && onSilence_ && onSilence_()) {
+    const size_t got = vio_->Read(to, count);
+    if (got == count) return;
+    to += got;
+    count -= got;
+  }
+  ThrowLost();
+}
+
+void TMySqlNet::ThrowLost() const {
+  const EMySqlException lost(2013, vio_->LastError());
+  if (vio_->TimedOut()) throw EMySqlException::Timeout(lost.ErrorCode(), lost.Message());
+  throw lost;
+}
+
+}  // namespace rynx

@@ -1,0 +1,81 @@
+// Packets over a byte transport: framing, sequence numbers, compression, and the patience with a silent server.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <span>
+#include <string_view>
+
+#include "Protocol/MySqlPacket.h"
+#include "Transport/Vio.h"
+
+namespace rynx {
+
+// Failures of the transport are thrown as 2013, or as a time-out; the conversation cannot go on after either.
+class TMySqlNet {
+ public:
+  explicit TMySqlNet(std::unique_ptr<TZnVio> vio) : vio_(std::move(vio)) {}
+
+  // Everything after the login travels compressed.
+  void UseCompression() { isCompressed_ = true; }
+
+  // Asked when the server has said nothing for the receive time-out; true means to wait on.
+  void SetOnSilence(std::function<bool()> onSilence) { onSilence_ = std::move(onSilence); }
+
+  // Sends a command in one write; the body may be large. Both sides count their packets anew.
+  void SendCommand(TServerCommand command, std::string_view head, std::string_view body);
+  // Sends a packet that goes on with the conversation.
+  void Send(std::string_view body) { SendPacket({}, body); }
+
+  // Waits for a whole packet, which may be an error packet.
+  void Receive(TPacketBuffer& packet) {
+    packet.Clear();
+    size_t length;
+    do {
+      length = ReceiveHeader();
+      Read(packet.Extend(length), length);
+    } while (length == kMaxPayload);
+  }
+  // The same, but an error packet is thrown.
+  void ReceiveAnswer(TPacketBuffer& packet) {
+    Receive(packet);
+    if (packet.Kind() == kError) throw ServerError(packet);
+  }
+
+  TZnVio& Vio() { return *vio_; }
+
+ private:
+  // A longer packet is continued by the next one, and one of just this length by an empty one.
+  static constexpr size_t kMaxPayload = 0xFFFFFF;
+
+  size_t ReceiveHeader();
+  void SendPacket(std::string_view start, std::string_view body);
+  void Write(std::span<const TByteView> parts);
+  void WriteCompressed(std::string_view stream);
+
+  void Read(void* to, size_t count) {
+    if (isCompressed_)
+      ReadInflated(static_cast<char*>(to), count);
+    else
+      ReadWire(to, count);
+  }
+  void ReadWire(void* to, size_t count) {
+    if (const size_t got = vio_->Read(to, count); got < count) WaitOn(static_cast<char*>(to) + got, count - got);
+  }
+  void WaitOn(char* to, size_t count);
+  void ReadInflated(char* to, size_t count);
+  void ReceiveFrame();
+  [[noreturn]] void ThrowLost() const;
+
+  std::unique_ptr<TZnVio> vio_;
+  std::function<bool()> onSilence_;
+  uint8_t packetNumber_ = 0;
+
+  bool isCompressed_ = false;
+  uint8_t frameNumber_ = 0;
+  TPacketBuffer inflated_;  // packets, or pieces of them, as the frames hold them
+  size_t inflatedRead_ = 0;
+  TPacketBuffer frame_;
+};
+
+}  // namespace rynx
