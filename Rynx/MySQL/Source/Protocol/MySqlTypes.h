@@ -39,6 +39,7 @@ enum TCapability : uint32_t {
   capMultiStatements = 0x10000,
   capMultiResults = 0x20000,
   capPluginAuth = 0x80000,
+  capLongAuthAnswer = 0x200000,  // the length of the answer in the login may take more than a byte
 };
 
 // The server's state, in the packet that ends each result.

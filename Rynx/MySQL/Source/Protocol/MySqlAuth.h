@@ -1,0 +1,42 @@
+// Proving who we are: the authentication plugins that servers ask for.
+#pragma once
+
+#include <string>
+
+#include "Protocol/MySqlApi.h"
+#include "Protocol/MySqlNet.h"
+
+namespace rynx {
+
+// How a plugin wants to be answered; many names share one way.
+enum class TAuthFamily : uint8_t { afNone, afNative, afOld, afClear, afSha256, afCachingSha2, afDialog };
+using enum TAuthFamily;
+
+class TAuthentication {
+ public:
+  // The plugin and its challenge as the greeting names them.
+  TAuthentication(const TMySqlOptions& options, const std::string& serverVersion, std::string plugin,
+                  std::string challenge);
+
+  const std::string& Plugin() const { return plugin_; }
+
+  // The part of the login packet that answers the greeting. Empty leaves it to the server to ask again.
+  std::string LoginAnswer() const;
+
+  // Answers the server until it accepts the login; its refusal is thrown.
+  void Finish(TMySqlNet& net);
+
+ private:
+  void SetPlugin(std::string name);
+  std::string Answer() const;
+  std::string AnswerMoreData(std::string_view data) const;
+  std::string AnswerQuestion(std::string_view question) const;
+
+  const TMySqlOptions& options_;
+  const std::string& serverVersion_;
+  std::string plugin_;
+  TAuthFamily family_;
+  std::string challenge_;
+};
+
+}  // namespace rynx

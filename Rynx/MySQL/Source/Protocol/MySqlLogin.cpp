@@ -1,0 +1,121 @@
+#include "Protocol/MySqlLogin.h"
+
+#include <cerrno>
+
+#include "Protocol/MySqlAuth.h"
+#include "Transport/VioPipe.h"
+#include "Transport/VioTcp.h"
+
+namespace rynx {
+namespace {
+
+struct TGreeting {
+  std::string Plugin = "mysql_native_password";
+  std::string Challenge;
+};
+
+// Old servers send less; what is missing keeps its default.
+TGreeting ReadGreeting(std::string_view packet, TLogin& login) {
+  TGreeting greeting;
+  TPacketReader reader(packet);
+  constexpr int kProtocol = 10;
+  if (const int version = reader.Read<uint8_t>(); version != kProtocol)
+    throw EMySqlException(2007, {}, {version, kProtocol});
+  login.ServerVersion = reader.ReadString();
+  login.ThreadId = reader.Read<uint32_t>();
+  greeting.Challenge = reader.Take(8);
+  reader.Read<uint8_t>();
+  if (reader.Left() >= 2) login.Capabilities = reader.Read<uint16_t>();
+  if (reader.Left() < 16) return greeting;
+
+  reader.Read<uint8_t>();  // the server's character set
+  login.Status = reader.Read<uint16_t>();
+  login.Capabilities |= reader.Read<uint16_t>() << 16;
+  const size_t challengeSize = reader.Read<uint8_t>();
+  reader.Take(10);
+  // The second part of the challenge is 12 bytes and a zero, whatever the size says beyond that.
+  const auto rest = reader.Take(std::min(reader.Left(), std::max<size_t>(challengeSize, 21) - 8));
+  greeting.Challenge += rest.substr(0, 12);
+  if (login.Capabilities & capPluginAuth) greeting.Plugin = reader.ReadString();
+  return greeting;
+}
+
+uint32_t ChooseCapabilities(const TMySqlOptions& options, uint32_t server) {
+  uint32_t wanted = capLongPassword | capFoundRows | capLongFlag | capConnectWithDb | capLocalFiles |
+                    capTransactions | capSecureConnection | capMultiStatements | capMultiResults;
+  if (options.Interactive) wanted |= capInteractive;
+  uint32_t whereKnown = capProtocol41 | capPluginAuth | capLongAuthAnswer;
+  if (options.Compress) whereKnown |= capCompress;
+  return wanted | (server & whereKnown);
+}
+
+// The conversation goes over to TLS here, before anything secret was said.
+[[noreturn]] void StartTls(const TLogin& login) {
+  throw EMySqlException(
+      2026, login.Capabilities & capSSL ? "This driver cannot use TLS yet" : "The server does not offer TLS");
+}
+
+void SendLogin(TLogin& login, const TMySqlOptions& options, const TAuthentication& authentication) {
+  constexpr uint32_t kMaxPacketSize = 1 << 30;
+  constexpr uint8_t kLatin1 = 8;
+  std::string packet;
+  AppendInt<uint32_t>(packet, login.Capabilities);
+  AppendInt<uint32_t>(packet, kMaxPacketSize);
+  const uint16_t charset = GetCharsetNumber(options.Charset);
+  AppendInt<uint8_t>(packet, charset == 0 ? kLatin1 : charset);
+  packet.append(23, '\0');
+
+  packet.append(options.User).push_back('\0');
+  const std::string answer = authentication.LoginAnswer();
+  AppendFieldLength(packet, answer.size());
+  packet += answer;
+  packet.append(options.Database).push_back('\0');
+  if (login.Capabilities & capPluginAuth) packet.append(authentication.Plugin()).push_back('\0');
+  login.Net.Send(packet);
+}
+
+std::unique_ptr<TZnVio> OpenTransport(const TMySqlOptions& options, std::string& hostInfo) {
+  if (options.Protocol == MYSQL_PROTOCOL_SSL && !options.SSL.Enabled)
+    throw EMySqlException(2046, "Can't create SSL connection");
+  std::unique_ptr<TZnVio> vio;
+  const std::string host = options.Host.empty() ? "localhost" : options.Host;
+  if (options.Protocol == MYSQL_PROTOCOL_PIPE || host.starts_with('/')) {
+    vio = std::make_unique<TMySqlVioPipe>(host);
+    hostInfo = host + " via pipes";
+  } else if (options.Protocol == MYSQL_PROTOCOL_MEMORY || options.Protocol == MYSQL_PROTOCOL_SOCKET) {
+    throw EMySqlException(2046);
+  } else {
+    vio = std::make_unique<TZnVioTcp>(host, options.Port, options.IPVersion, options.Proxy);
+    hostInfo = host + " via TCP/IP";
+  }
+  vio->SetConnectionTimeout(options.ConnectTimeout);
+  vio->SetReceiveTimeout(options.ConnectTimeout);
+  vio->SetSendTimeout(options.ConnectTimeout);
+  try {
+    vio->Connect();
+  } catch (const SocketException& error) {
+    throw EMySqlException(2003, error.Message(), {host, error.ErrorCode()});
+  }
+  return vio;
+}
+
+}  // namespace
+
+TLogin LogIn(const TMySqlOptions& options) {
+  std::string hostInfo;
+  TLogin login(OpenTransport(options, hostInfo));
+  login.HostInfo = hostInfo;
+  TPacketBuffer packet;
+  login.Net.ReceiveAnswer(packet);
+  const TGreeting greeting = ReadGreeting(packet.View(), login);
+  if (options.SSL.Enabled) StartTls(login);
+
+  login.Capabilities = ChooseCapabilities(options, login.Capabilities);
+  TAuthentication authentication(options, login.ServerVersion, greeting.Plugin, greeting.Challenge);
+  SendLogin(login, options, authentication);
+  authentication.Finish(login.Net);
+  if (login.Capabilities & capCompress) login.Net.UseCompression();
+  return login;
+}
+
+}  // namespace rynx

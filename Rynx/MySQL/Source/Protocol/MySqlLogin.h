@@ -1,0 +1,24 @@
+// From nothing to a session: the way to the server, its greeting, and our login.
+#pragma once
+
+#include <string>
+
+#include "Protocol/MySqlApi.h"
+#include "Protocol/MySqlNet.h"
+
+namespace rynx {
+
+struct TLogin {
+  explicit TLogin(std::unique_ptr<TZnVio> vio) : Net(std::move(vio)) {}
+
+  TMySqlNet Net;
+  std::string HostInfo;
+  std::string ServerVersion;
+  uint32_t ThreadId = 0;
+  uint32_t Capabilities = 0;  // what both sides can do
+  uint16_t Status = stAutocommit;
+};
+
+TLogin LogIn(const TMySqlOptions& options);
+
+}  // namespace rynx
