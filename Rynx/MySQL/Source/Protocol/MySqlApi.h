@@ -151,6 +151,8 @@ class TMySQLAPIDirect final : public TMySQLAPI {
   uint16_t ServerStatus() const override;
 
  private:
+  const std::shared_ptr<TMySqlSession>& Session() const;
+
   std::shared_ptr<TMySqlSession> session_;
 };
 

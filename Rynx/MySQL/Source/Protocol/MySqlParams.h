@@ -1,0 +1,68 @@
+// The values for one execution of a prepared statement.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <type_traits>
+
+#include "Data/DateTime.h"
+#include "Protocol/MySqlPacket.h"
+
+namespace rynx {
+
+// Values are added in the order of the statement's markers and stored as they travel. Clear keeps the memory.
+class TMySqlParams {
+ public:
+  // A null that keeps the type of the column's other values saves sending the types anew.
+  void AddNull(TMySqlFieldType type = mtNull) {
+    AddType(type);
+    nulls_[(Count() - 1) / 8] |= static_cast<char>(1 << (Count() - 1) % 8);
+  }
+  template <class T>
+  void AddInteger(T value) {
+    static_assert(std::is_integral_v<T>);
+    AddType(sizeof value == 1   ? mtTiny
+            : sizeof value == 2 ? mtShort
+            : sizeof value == 4 ? mtLong
+                                : mtLongLong,
+            std::is_unsigned_v<T>);
+    AppendInt<T>(values_, value);
+  }
+  void AddDouble(double value) {
+    AddType(mtDouble);
+    values_.append(reinterpret_cast<const char*>(&value), sizeof value);
+  }
+  // Texts in the connection's character set, bytes, and decimals as text.
+  void AddText(std::string_view text) {
+    AddType(mtVarString);
+    AppendFieldLength(values_, text.size());
+    values_ += text;
+  }
+  void AddDate(const TODBCDate& date);
+  void AddTime(const TODBCTime& time);
+  void AddTimeStamp(const TSQLTimeStamp& timeStamp);
+
+  void Clear();
+  size_t Count() const { return types_.size() / 2; }
+
+  // As the server reads them: a bit for each null, two bytes for each type, and the other values.
+  const std::string& Nulls() const { return nulls_; }
+  const std::string& Types() const { return types_; }
+  const std::string& Values() const { return values_; }
+
+ private:
+  void AddType(TMySqlFieldType type, bool isUnsigned = false) {
+    constexpr char kUnsigned = static_cast<char>(0x80);
+    if (Count() % 8 == 0) nulls_ += '\0';
+    types_ += static_cast<char>(type);
+    types_ += isUnsigned ? kUnsigned : '\0';
+  }
+  void AppendDate(const TODBCDate& date);
+  void AppendTime(const TODBCTime& time, uint32_t nanoseconds);
+
+  std::string nulls_;
+  std::string types_;
+  std::string values_;
+};
+
+}  // namespace rynx

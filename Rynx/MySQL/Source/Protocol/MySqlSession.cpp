@@ -1,0 +1,157 @@
+#include "Protocol/MySqlSession.h"
+
+namespace rynx {
+
+void TAnswerStream::Receive(TPacketBuffer& packet) {
+  {
+    std::unique_lock lock(lock_);
+    if (!spool_) {
+      ReceiveFromWire(packet);
+    } else {
+      lock.unlock();  // a spool is complete, and its owner's alone
+      if (!spool_->Read(packet)) throw EMySqlException(2013);
+    }
+  }
+  if (packet.Kind() != kError) return;
+  const EMySqlException error = ServerError(packet);
+  if (timedOut_) throw EMySqlException::Timeout(error.ErrorCode(), error.Message());
+  throw error;
+}
+
+void TAnswerStream::ReceiveFromWire(TPacketBuffer& packet) {
+  session_.Guard([&] {
+    if (!session_.connected_) throw EMySqlException(2013);
+    session_.login_.Net.Receive(packet);
+    Note(packet);
+  });
+  timedOut_ = session_.interrupted_;
+}
+
+// Keeps in mind how far the answer has come, so that anyone can read it to its end.
+void TAnswerStream::Note(const TPacketBuffer& packet) {
+  if (packet.Kind() == kError) {
+    awaited_ = awNothing;
+  } else if (awaited_ == awResult && packet.Kind() == kOk) {
+    EndResult(ReadOk(packet).Status);
+  } else if (awaited_ == awResult) {
+    awaited_ = awColumns;
+  } else if (IsEndOfRows(packet)) {
+    const uint16_t status = ReadEnd(packet).Status;
+    if (awaited_ == awRows) return EndResult(status);
+    awaited_ = awRows;
+    moreResults_ = status & stMoreResults;
+  }
+}
+
+void TAnswerStream::EndResult(uint16_t status) {
+  session_.status_ = status;
+  awaited_ = status & stMoreResults ? awResult : awNothing;
+}
+
+void TAnswerStream::Detach() {
+  std::lock_guard lock(lock_);
+  if (awaited_ == awNothing || !session_.connected_) return;
+  spool_ = std::make_unique<TSpool>();
+  TPacketBuffer packet;
+  session_.Guard([&] {
+    while (awaited_ != awNothing) {
+      ReceiveFromWire(packet);
+      spool_->Append(packet);
+    }
+  });
+}
+
+void TAnswerStream::Abandon() {
+  constexpr size_t kCheapToRead = 4 << 20;
+  std::lock_guard lock(lock_);
+  TPacketBuffer packet;
+  for (size_t read = 0; awaited_ != awNothing && session_.connected_; read += packet.Size()) {
+    // Statements that follow in the same text must run, so the server may only be interrupted in the last one.
+    if (read > kCheapToRead && awaited_ == awRows && !moreResults_) session_.Interrupt();
+    ReceiveFromWire(packet);
+  }
+}
+
+void TAnswerStream::Reject() {
+  std::lock_guard lock(lock_);
+  if (!spool_) session_.Break();
+}
+
+TMySqlSession::TMySqlSession(const TMySqlOptions& options)
+    : login_(LogIn(options)),
+      killQuery_(options.Interrupt),
+      shortTimeout_(options.ConnectTimeout),
+      status_(login_.Status) {
+  login_.Net.SetOnSilence([this] { return Interrupt(); });
+}
+
+std::shared_ptr<TAnswerStream> TMySqlSession::Start(TServerCommand command, std::string_view body, int timeout,
+                                                    std::string_view head) {
+  std::lock_guard lock(mutex_);
+  Send(command, body, timeout, head);
+  return current_ = std::make_shared<TAnswerStream>(*this);
+}
+
+void TMySqlSession::Run(TServerCommand command, std::string_view body) {
+  Exchange(command, body, shortTimeout_, [](TMySqlNet& net) {
+    TPacketBuffer answer;
+    net.ReceiveAnswer(answer);
+  });
+}
+
+void TMySqlSession::Send(TServerCommand command, std::string_view body, int timeout, std::string_view head) {
+  if (const auto previous = std::move(current_)) previous->Detach();
+  if (!connected_) throw EMySqlException(2006);
+  interrupted_ = false;
+  login_.Net.Vio().SetReceiveTimeout(timeout);
+  login_.Net.Vio().SetSendTimeout(timeout);
+  Guard([&] {
+    SendClosedStatements();
+    login_.Net.SendCommand(command, head, body);
+  });
+}
+
+void TMySqlSession::CloseStatement(uint32_t id) {
+  std::lock_guard lock(closedLock_);
+  closedStatements_.push_back(id);
+}
+
+void TMySqlSession::SendClosedStatements() {
+  std::lock_guard lock(closedLock_);
+  for (const uint32_t id : closedStatements_)  // which is not answered
+    login_.Net.SendCommand(scCloseStmt, {reinterpret_cast<const char*>(&id), sizeof id}, {});
+  closedStatements_.clear();
+}
+
+bool TMySqlSession::Interrupt() {
+  if (interrupted_ || !killQuery_) return false;
+  interrupted_ = true;
+  try {
+    killQuery_(login_.ThreadId);
+  } catch (const std::exception&) {
+    return false;
+  }
+  login_.Net.Vio().SetReceiveTimeout(shortTimeout_);
+  return true;
+}
+
+void TMySqlSession::Close() {
+  std::lock_guard lock(mutex_);
+  const auto answer = std::move(current_);
+  std::unique_lock<std::mutex> wire;
+  if (answer) wire = std::unique_lock(answer->lock_);
+  if (!connected_) return;
+  try {
+    login_.Net.SendCommand(scQuit, {}, {});
+  } catch (const std::exception&) {
+    // The server notices in any case.
+  }
+  Break();
+}
+
+void TMySqlSession::Break() {
+  connected_ = false;
+  login_.Net.Vio().Close();
+}
+
+}  // namespace rynx

@@ -1,0 +1,121 @@
+// The one conversation with a server, which a connection, its answers and its prepared statements share.
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <string_view>
+
+#include "Protocol/MySqlLogin.h"
+#include "Protocol/MySqlSpool.h"
+
+namespace rynx {
+
+class TMySqlSession;
+
+// The packets that answer one command: from the wire until another command needs it, from then on out of a spool.
+class TAnswerStream {
+ public:
+  explicit TAnswerStream(TMySqlSession& session) : session_(session) {}
+
+  // The next packet of the answer. An error packet ends it and is thrown.
+  void Receive(TPacketBuffer& packet);
+  // The time had passed, and the server was asked to give the command up.
+  bool TimedOut() const { return timedOut_; }
+
+  // Both free the wire: the first keeps the rest of the answer for Receive.
+  void Detach();
+  void Abandon();
+  // The answer makes no sense, so nothing on this wire can be trusted any more.
+  void Reject();
+
+ private:
+  friend class TMySqlSession;
+  enum TAwaited : uint8_t { awNothing, awResult, awColumns, awRows };
+
+  void ReceiveFromWire(TPacketBuffer& packet);
+  void Note(const TPacketBuffer& packet);
+  void EndResult(uint16_t status);
+
+  TMySqlSession& session_;
+  // Held by whoever reads the wire for this answer: its owner, or a thread that has another command.
+  std::mutex lock_;
+  TAwaited awaited_ = awResult;
+  bool moreResults_ = false;
+  bool timedOut_ = false;
+  std::unique_ptr<TSpool> spool_;
+};
+
+// Commands run one after the other, whichever threads they come from.
+class TMySqlSession {
+ public:
+  explicit TMySqlSession(const TMySqlOptions& options);
+  ~TMySqlSession() { Close(); }
+
+  // Sends a command that is answered with results.
+  std::shared_ptr<TAnswerStream> Start(TServerCommand command, std::string_view body, int timeout,
+                                       std::string_view head = {});
+
+  // Sends a command that is answered in another way; `receive` reads the whole answer.
+  template <class TReceive>
+  auto Exchange(TServerCommand command, std::string_view body, int timeout, TReceive receive) {
+    std::lock_guard lock(mutex_);
+    Send(command, body, timeout);
+    return Guard([&] { return receive(login_.Net); });
+  }
+
+  // Sends a small command that is answered with OK.
+  void Run(TServerCommand command, std::string_view body);
+
+  // Forgets a prepared statement. The server hears of it with the next command, so that no answer is disturbed.
+  void CloseStatement(uint32_t id);
+
+  void Close();
+  bool Connected() const { return connected_; }
+
+  const TLogin& Login() const { return login_; }
+  int ShortTimeout() const { return shortTimeout_; }
+  uint16_t Status() const { return status_; }
+
+ private:
+  friend class TAnswerStream;
+
+  void Send(TServerCommand command, std::string_view body, int timeout, std::string_view head = {});
+  void SendClosedStatements();
+  // Asks the server to end the running command, which it still answers. False when that cannot be done.
+  bool Interrupt();
+
+  // Whatever goes wrong in the middle of an exchange, unless the server itself reports it, leaves the wire in an
+  // unknown state. A late answer must never be taken for the next command's.
+  template <class TStep>
+  auto Guard(TStep step) {
+    try {
+      return step();
+    } catch (const EMySqlException& error) {
+      if (!error.IsServerError()) Break();
+      if (error.IsServerError() && interrupted_) throw EMySqlException::Timeout(error.ErrorCode(), error.Message());
+      throw;
+    } catch (...) {
+      Break();
+      throw;
+    }
+  }
+  void Break();
+
+  TLogin login_;
+  std::function<void(uint32_t)> killQuery_;
+  int shortTimeout_;
+
+  // Held while a command is sent. Then the wire belongs to the command's answer, until that has ended or is detached.
+  std::mutex mutex_;
+  std::shared_ptr<TAnswerStream> current_;
+  bool interrupted_ = false;
+
+  std::mutex closedLock_;
+  std::vector<uint32_t> closedStatements_;
+
+  std::atomic<bool> connected_ = true;
+  std::atomic<uint16_t> status_;
+};
+
+}  // namespace rynx

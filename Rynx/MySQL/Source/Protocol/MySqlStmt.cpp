@@ -1,0 +1,62 @@
+#include "Protocol/MySqlStmt.h"
+
+#include "Protocol/MySqlParams.h"
+#include "Protocol/MySqlResultSet.h"
+
+namespace rynx {
+namespace {
+
+// Descriptions of columns or parameters, up to the packet that ends them.
+TMySqlFieldInfos ReadFields(TMySqlNet& net, size_t count) {
+  TMySqlFieldInfos fields;
+  if (count == 0) return fields;
+  fields.reserve(count);
+  TPacketBuffer packet;
+  for (net.ReceiveAnswer(packet); !IsEndOfRows(packet); net.ReceiveAnswer(packet))
+    fields.push_back(ReadFieldInfo(packet.View()));
+  if (fields.size() != count) throw EMySqlException(2000);
+  return fields;
+}
+
+}  // namespace
+
+TMySqlStmt::TMySqlStmt(std::shared_ptr<TMySqlSession> session, std::string_view sql, int timeout)
+    : session_(std::move(session)) {
+  session_->Exchange(scPrepare, sql, timeout, [this](TMySqlNet& net) { ReadPrepared(net); });
+}
+
+TMySqlStmt::~TMySqlStmt() {
+  session_->CloseStatement(id_);
+}
+
+void TMySqlStmt::ReadPrepared(TMySqlNet& net) {
+  TPacketBuffer packet;
+  net.ReceiveAnswer(packet);
+  TPacketReader reader(packet.View());
+  reader.Read<uint8_t>();
+  id_ = reader.Read<uint32_t>();
+  const size_t fieldCount = reader.Read<uint16_t>();
+  paramCount_ = reader.Read<uint16_t>();
+  ReadFields(net, paramCount_);  // which say nothing about the parameters
+  fields_ = ReadFields(net, fieldCount);
+}
+
+std::unique_ptr<TMySqlAnswer> TMySqlStmt::Execute(const TMySqlParams& params, int timeout) {
+  constexpr uint8_t kNoCursor = 0;
+  std::string head;
+  AppendInt<uint32_t>(head, id_);
+  AppendInt<uint8_t>(head, kNoCursor);
+  AppendInt<uint32_t>(head, 1);  // executions
+  if (params.Count() > 0) {
+    head += params.Nulls();
+    const bool typesChanged = params.Types() != sentTypes_;
+    head += static_cast<char>(typesChanged);
+    if (typesChanged) head += sentTypes_ = params.Types();
+  }
+  auto answer =
+      std::make_unique<TMySqlResultSet>(session_, session_->Start(scExecute, params.Values(), timeout, head), true);
+  answer->NextResult();
+  return answer;
+}
+
+}  // namespace rynx

@@ -1,0 +1,24 @@
+// A statement prepared on the server.
+#pragma once
+
+#include "Protocol/MySqlApi.h"
+#include "Protocol/MySqlSession.h"
+
+namespace rynx {
+
+class TMySqlStmt final : public TMySqlPrepared {
+ public:
+  TMySqlStmt(std::shared_ptr<TMySqlSession> session, std::string_view sql, int timeout);
+  ~TMySqlStmt() override;
+
+  std::unique_ptr<TMySqlAnswer> Execute(const TMySqlParams& params, int timeout) override;
+
+ private:
+  void ReadPrepared(TMySqlNet& net);
+
+  std::shared_ptr<TMySqlSession> session_;
+  uint32_t id_ = 0;
+  std::string sentTypes_;  // which the server still knows
+};
+
+}  // namespace rynx
