@@ -106,6 +106,10 @@ enum class TKvSignatureAlgorithm : uint8_t {
 };
 using enum TKvSignatureAlgorithm;
 
+// What RSA puts around a message: pmPKCS1 and pmPSS to sign it, pmPKCS2 (PKCS #1, block type 2) and pmOAEP to encrypt.
+enum class TKvPaddingMode : uint8_t { pmPKCS1, pmPKCS2, pmOAEP, pmPSS, pmNone };
+using enum TKvPaddingMode;
+
 // Named curves, by their SEC 2 names.
 enum class TKvECName : uint8_t {
   x25519,
