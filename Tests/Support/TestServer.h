@@ -1,0 +1,15 @@
+// The MariaDB server that runs beside the tests (see mariadb-server).
+#pragma once
+
+#include <string>
+
+struct TTestServer {
+  std::string Host;
+  int Port;
+  std::string Socket;
+  std::string User;
+  std::string Password;
+};
+
+// From the file that TEST_SERVER names. CTest sets it; a test program started by hand needs it too.
+const TTestServer& TestServer();
