@@ -84,7 +84,7 @@ int TZnVioSocket::TryAddress(const TSocketAddress& address, int milliseconds) {
 
   const TDeadline deadline(milliseconds);
   while (connect(made, address.Get(), address.Length) != 0) {
-    if (errno == EAGAIN) {
+    if (errno == EAGAIN && address.Storage.ss_family == AF_UNIX) {
       // The queue of a local server is full, and nothing tells when it has room again.
       if (deadline.Left() == 0 || aborted_) return ETIMEDOUT;
       poll(nullptr, 0, 10);
