@@ -1,0 +1,49 @@
+// What the driver has to know of a statement's text before it is sent.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "SQL/Lexer.h"
+
+namespace rynx {
+
+// qtCursor: returns rows without being a query, like SHOW. qtInsert: REPLACE, too.
+enum class TParsedSQLType : uint8_t { qtUnknown, qtSelect, qtCursor, qtInsert, qtUpdate, qtDelete };
+using enum TParsedSQLType;
+
+struct TStatementText {
+  TParsedSQLType Type = qtUnknown;  // of the first statement
+  bool HasSeveralStatements = false;
+  std::vector<size_t> Markers;  // where the "?" of each parameter stands
+  std::vector<size_t> Escapes;  // where each "{" and "[" stands: what ODBC adds to the server's language
+};
+
+// The parser stands at the start of the text, here and below.
+TStatementText ScanStatement(TSQLParser parser);
+
+// Whether one of the statements is a LOAD DATA or LOAD XML that reads a file on the client's side.
+bool LoadsLocalFile(TSQLParser parser);
+
+// The row of values, brackets included, that an INSERT can repeat to insert many rows at once: its only row, with all
+// markers in it and nothing after it.
+std::optional<std::string_view> FindValuesRow(TSQLParser parser, const TStatementText& scanned);
+
+// A query in two parts, so that Before + condition + After is the query with one more condition.
+struct TSplitQuery {
+  std::string Before;
+  std::string After;
+};
+// Nothing when the text has no query that reads tables.
+std::optional<TSplitQuery> SplitAtWhere(TSQLParser parser);
+
+// A table as a query names it, quotes and the name of the database included.
+struct TTableReference {
+  std::string_view Name;
+  std::string_view Alias;
+};
+// The tables in the FROM clause of a query, but not those of its subqueries.
+std::vector<TTableReference> FindTables(TSQLParser parser);
+
+}  // namespace rynx
