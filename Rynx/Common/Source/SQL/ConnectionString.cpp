@@ -4,6 +4,8 @@
 #include <charconv>
 #include <optional>
 
+#include "SQL/Quotes.h"
+
 namespace rynx {
 namespace {
 
@@ -61,26 +63,16 @@ std::string UnquoteValue(std::string_view value) {
   value = Trim(value);
   const char quote = ClosingQuote(value);
   if (!quote || value.size() < 2 || value.back() != quote) return std::string(value);
-
-  std::string out;
-  const std::string_view inner = Trim(value.substr(1, value.size() - 2));
-  for (size_t i = 0; i < inner.size(); ++i) {
-    out += inner[i];
-    if (inner[i] == quote && inner.substr(i + 1).starts_with(quote)) ++i;
-  }
-  return out;
+  return UndoubleQuotes(Trim(value.substr(1, value.size() - 2)), quote);
 }
 
 void AppendKeyword(std::string& text, std::string_view name, std::string_view value) {
   if (!text.empty()) text += ';';
   text.append(name) += '=';
-  if (value.find_first_of("\";={}") == std::string_view::npos) {
+  if (value.find_first_of("\";={}") == std::string_view::npos)
     text += value;
-    return;
-  }
-  text += '"';
-  for (const char c : value) text.append(c == '"' ? 2 : 1, c);
-  text += '"';
+  else
+    AppendQuoted(text, value, '"');
 }
 
 void ReadValue(std::string_view text, std::string& value) {
