@@ -2,13 +2,13 @@
 
 #include <gtest/gtest.h>
 #include <openssl/evp.h>
-#include <openssl/provider.h>
 
 #include <memory>
 #include <numeric>
 
 #include "Base/Errors.h"
 #include "Crypto/HMAC.h"
+#include "OldAlgorithms.h"
 
 using namespace kelvorn;
 
@@ -36,14 +36,7 @@ constexpr TFunction kFunctions[] = {
     {"BLAKE2B-512", Make<THash_Blake2b>, 64},
 };
 
-// MD4 is found among OpenSSL's old algorithms only.
-struct TPeer {
-  TPeer() : old_(OSSL_PROVIDER_load(nullptr, "legacy")), usual_(OSSL_PROVIDER_load(nullptr, "default")) {}
-  ~TPeer() {
-    OSSL_PROVIDER_unload(usual_);
-    OSSL_PROVIDER_unload(old_);
-  }
-
+struct TPeer : TOldAlgorithms {
   TBytes Digest(const char* name, TByteView message) const {
     TBytes digest(EVP_MAX_MD_SIZE);
     size_t size = 0;
@@ -71,9 +64,6 @@ struct TPeer {
     mac.resize(size);
     return mac;
   }
-
-  OSSL_PROVIDER* old_;
-  OSSL_PROVIDER* usual_;
 };
 
 TBytes Counting(size_t size) {

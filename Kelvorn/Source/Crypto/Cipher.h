@@ -1,0 +1,100 @@
+// Symmetric encryption: what all ciphers share, above all the modes of operation. The ciphers are in Ciphers.h.
+#pragma once
+
+#include <array>
+#include <span>
+
+#include "Base/Bytes.h"
+#include "Crypto/Authenticators.h"
+#include "Crypto/Secret.h"
+
+namespace kelvorn {
+
+// cmGCM stands for the cipher's own way of encrypting and authenticating in one.
+enum class TCipherMode : uint8_t { cmECB, cmCBC, cmCTR, cmGCM };
+using enum TCipherMode;
+
+// In bytes. A step of zero admits the smallest size alone.
+struct TKeySizes {
+  size_t MinSize, MaxSize, SkipSize;
+};
+
+using TAEADTag = std::array<uint8_t, 16>;
+
+// Set the mode first, then the key, then the vector: a new key begins with a vector of zeros.
+class TSymmetricAlgorithm {
+ public:
+  virtual ~TSymmetricAlgorithm() = default;
+
+  size_t BlockSize() const { return traits_.BlockSize; }
+  const TKeySizes& LegalKeySizes() const { return traits_.KeySizes; }
+  bool ValidKeySize(size_t size) const;
+
+  TCipherMode Mode() const { return mode_; }
+  void SetMode(TCipherMode mode);
+  // A key of the wrong size leaves the cipher without one.
+  void SetKey(TByteView key);
+  // A short vector replaces the start of the present one.
+  virtual void SetIV(TByteView iv);
+  void ClearIV() { vector_ = feedback_ = {}; }
+
+  // Both work in place. In cmCBC and cmCTR the next call continues the message; in cmGCM each call is a message of
+  // its own, which needs a new vector. No mode pads: cmECB takes whole blocks only, the others any size.
+  void EncodeBuffer(std::span<uint8_t> data);
+  void DecodeBuffer(std::span<uint8_t> data);
+
+  // For cmGCM: what is authenticated beside the data of each message, the tag of the message encrypted last, and the
+  // tag expected of the next one to be decrypted. A message with another tag stays as it is and fails.
+  void SetAAD(TByteView data) { aad_.assign(data.begin(), data.end()); }
+  const TAEADTag& AEADTag() const;
+  void SetReceivedTag(TByteView tag) { receivedTag_.assign(tag.begin(), tag.end()); }
+
+ protected:
+  struct TTraits {
+    const char* ClassName;
+    size_t BlockSize;
+    TKeySizes KeySizes;
+  };
+  static constexpr size_t kMaxBlockSize = 64;
+  using TBlock = TSecret<std::array<uint8_t, kMaxBlockSize>>;
+
+  explicit TSymmetricAlgorithm(const TTraits& traits) : traits_(traits) {}
+
+  virtual void InitKey(TByteView key) = 0;
+  // One block in place.
+  virtual void EncodeBlock(uint8_t* block) = 0;
+  virtual void DecodeBlock(uint8_t* block) = 0;
+  // The data of cmECB.
+  virtual void EncodeBlocks(std::span<uint8_t> data);
+  virtual void DecodeBlocks(std::span<uint8_t> data);
+  // The next block of what cmCTR and cmGCM add to the data: the vector, encrypted and then counted up.
+  virtual void NextKeystream(uint8_t* block);
+
+  // The standard GCM suits every cipher with blocks of 16 bytes.
+  virtual bool HasAEAD() const { return BlockSize() == 16; }
+  // The tag of a message, given the keystream's first block, which is not used for the data.
+  virtual TAEADTag Authenticate(const uint8_t* firstBlock, TByteView aad, TByteView encrypted);
+
+  TBlock vector_{};
+  bool initialized_ = false;  // has a key
+
+ private:
+  void CheckKey() const;
+  void CheckWholeBlocks(TByteView data) const;
+  void EncodeChained(std::span<uint8_t> data);
+  void DecodeChained(std::span<uint8_t> data);
+  void CodeChainedTail(std::span<uint8_t> tail);
+  void AddKeystream(std::span<uint8_t> data);
+  void EncodeAuthenticated(std::span<uint8_t> data);
+  void DecodeAuthenticated(std::span<uint8_t> data);
+  void SetGCMCounter(TByteView iv);
+  TGHash StartGHash();
+
+  TTraits traits_;
+  TCipherMode mode_ = cmCBC;
+  TBlock feedback_{};  // the block that cmCBC adds to the next one
+  TAEADTag tag_{};
+  TBytes aad_, receivedTag_;
+};
+
+}  // namespace kelvorn
