@@ -42,6 +42,12 @@ SQLRETURN Call(SQLHANDLE handle, TBody&& body) {
   return Call<THandle>(handle, ssHY000, std::forward<TBody>(body));
 }
 
+// Writes an answer, where the application wants it.
+template <class T>
+void Answer(T* output, SQLLEN value) {
+  if (output) *output = static_cast<T>(value);
+}
+
 // For functions that are still to be built.
 template <class THandle>
 SQLRETURN NotYet(SQLHANDLE handle) {
