@@ -1,34 +1,139 @@
 // SQLNumResultCols, SQLDescribeCol, SQLColAttribute, SQLDescribeParam
 #include "ODBC_Call.h"
 #include "ODBC_Connection.h"
+#include "ODBC_DescFields.h"
+#include "ODBC_Text.h"
+#include "ODBC_TypeInfo.h"
 
 using namespace odbc;
 
-SQLRETURN SQL_API SQLNumResultCols(SQLHSTMT handle, SQLSMALLINT*) {
-  return NotYet<TODBCStatement>(handle);
+namespace {
+
+// A statement has something to describe once it has a text, and while it does not wait for data.
+void CheckState(const TODBCStatement& statement) {
+  switch (statement.State()) {
+    case ssInactive:
+    case ssNeedParamData:
+    case ssParamDataAvailable:
+    case ssNeedColumnData:
+      throw EODBCError(ssHY010);
+    default:
+      return;
+  }
 }
 
-SQLRETURN SQL_API SQLDescribeColW(SQLHSTMT handle, SQLUSMALLINT, SQLWCHAR*, SQLSMALLINT, SQLSMALLINT*, SQLSMALLINT*,
-                                  SQLULEN*, SQLSMALLINT*, SQLSMALLINT*) {
-  return NotYet<TODBCStatement>(handle);
+TIRDescriptors& DescribedResult(TODBCStatement& statement) {
+  CheckState(statement);
+  statement.DescribeResult();
+  return statement.IRD();
 }
 
-SQLRETURN SQL_API SQLDescribeCol(SQLHSTMT handle, SQLUSMALLINT, SQLCHAR*, SQLSMALLINT, SQLSMALLINT*, SQLSMALLINT*,
-                                 SQLULEN*, SQLSMALLINT*, SQLSMALLINT*) {
-  return NotYet<TODBCStatement>(handle);
+const TIRDesc& FindColumn(const TIRDescriptors& columns, SQLUSMALLINT number) {
+  if (columns.Count() == 0) throw EODBCError(ss07005);
+  const TIRDesc* column = columns.Record(number);
+  if (!column) throw EODBCError(ss07009);
+  return *column;
 }
 
-SQLRETURN SQL_API SQLColAttributeW(SQLHSTMT handle, SQLUSMALLINT, SQLUSMALLINT, SQLPOINTER, SQLSMALLINT, SQLSMALLINT*,
-                                   SQLLEN*) {
-  return NotYet<TODBCStatement>(handle);
+SQLRETURN DescribeColumn(SQLHSTMT handle, SQLUSMALLINT number, TTextOut name, SQLSMALLINT* nameLength,
+                         SQLSMALLINT* type, SQLULEN* size, SQLSMALLINT* digits, SQLSMALLINT* nullable) {
+  return Call<TODBCStatement>(handle, [&](TODBCStatement& statement) {
+    const TIRDesc& column = FindColumn(DescribedResult(statement), number);
+    statement.Diagnostics().Check(name.Write(column.Name, nameLength));
+    Answer(type, column.ConciseType);
+    Answer(size, column.ColumnSize);
+    Answer(digits, column.Scale);
+    Answer(nullable, column.Nullable);
+  });
 }
 
-SQLRETURN SQL_API SQLColAttribute(SQLHSTMT handle, SQLUSMALLINT, SQLUSMALLINT, SQLPOINTER, SQLSMALLINT, SQLSMALLINT*,
-                                  SQLLEN*) {
-  return NotYet<TODBCStatement>(handle);
+// The identifiers of ODBC 2.x that have another number since.
+SQLSMALLINT CurrentFieldId(SQLUSMALLINT id) {
+  switch (id) {
+    case SQL_COLUMN_COUNT:
+      return SQL_DESC_COUNT;
+    case SQL_COLUMN_NAME:
+      return SQL_DESC_NAME;
+    case SQL_COLUMN_LENGTH:
+      return SQL_DESC_LENGTH;
+    case SQL_COLUMN_PRECISION:
+      return SQL_DESC_PRECISION;
+    case SQL_COLUMN_SCALE:
+      return SQL_DESC_SCALE;
+    case SQL_COLUMN_NULLABLE:
+      return SQL_DESC_NULLABLE;
+    default:
+      return static_cast<SQLSMALLINT>(id);
+  }
 }
 
-SQLRETURN SQL_API SQLDescribeParam(SQLHSTMT handle, SQLUSMALLINT, SQLSMALLINT*, SQLULEN*, SQLSMALLINT*,
-                                   SQLSMALLINT*) {
-  return NotYet<TODBCStatement>(handle);
+// Some applications ask for attributes that no standard defines. Their answers are the same for every column.
+constexpr std::pair<SQLSMALLINT, SQLLEN> kForeignAttributes[] = {{1201, 256}, {1211, 0}, {1212, 0}};
+
+SQLRETURN ColumnAttribute(SQLHSTMT handle, SQLUSMALLINT number, SQLUSMALLINT id, TTextOut text, SQLSMALLINT* length,
+                          SQLLEN* value) {
+  return Call<TODBCStatement>(handle, [&](TODBCStatement& statement) {
+    const TIRDescriptors& columns = DescribedResult(statement);
+    const SQLSMALLINT fieldId = CurrentFieldId(id);
+    if (fieldId == SQL_DESC_COUNT) return Answer(value, columns.Count());
+
+    const TIRDesc& column = FindColumn(columns, number);
+    for (const auto& [foreignId, answer] : kForeignAttributes)
+      if (fieldId == foreignId) return Answer(value, answer);
+    const TDescField* field = FindDescField(fieldId);
+    if (!field || !(field->Readers & frColAttribute)) throw EODBCError(ssHY091);
+    if (field->Text)
+      statement.Diagnostics().Check(text.Write(column.*field->Text, length));
+    else
+      Answer(value, column.*field->Number);
+  });
+}
+
+}  // namespace
+
+SQLRETURN SQL_API SQLNumResultCols(SQLHSTMT handle, SQLSMALLINT* count) {
+  return Call<TODBCStatement>(handle,
+                              [&](TODBCStatement& statement) { Answer(count, DescribedResult(statement).Count()); });
+}
+
+SQLRETURN SQL_API SQLDescribeColW(SQLHSTMT handle, SQLUSMALLINT number, SQLWCHAR* name, SQLSMALLINT capacity,
+                                  SQLSMALLINT* length, SQLSMALLINT* type, SQLULEN* size, SQLSMALLINT* digits,
+                                  SQLSMALLINT* nullable) {
+  return DescribeColumn(handle, number, {name, capacity}, length, type, size, digits, nullable);
+}
+SQLRETURN SQL_API SQLDescribeCol(SQLHSTMT handle, SQLUSMALLINT number, SQLCHAR* name, SQLSMALLINT capacity,
+                                 SQLSMALLINT* length, SQLSMALLINT* type, SQLULEN* size, SQLSMALLINT* digits,
+                                 SQLSMALLINT* nullable) {
+  return DescribeColumn(handle, number, {name, capacity}, length, type, size, digits, nullable);
+}
+
+SQLRETURN SQL_API SQLColAttributeW(SQLHSTMT handle, SQLUSMALLINT number, SQLUSMALLINT field, SQLPOINTER text,
+                                   SQLSMALLINT capacity, SQLSMALLINT* length, SQLLEN* value) {
+  return ColumnAttribute(handle, number, field, {static_cast<SQLWCHAR*>(text), capacity, luBytes}, length, value);
+}
+SQLRETURN SQL_API SQLColAttribute(SQLHSTMT handle, SQLUSMALLINT number, SQLUSMALLINT field, SQLPOINTER text,
+                                  SQLSMALLINT capacity, SQLSMALLINT* length, SQLLEN* value) {
+  return ColumnAttribute(handle, number, field, {static_cast<SQLCHAR*>(text), capacity, luBytes}, length, value);
+}
+
+SQLRETURN SQL_API SQLDescribeParam(SQLHSTMT handle, SQLUSMALLINT number, SQLSMALLINT* type, SQLULEN* size,
+                                   SQLSMALLINT* digits, SQLSMALLINT* nullable) {
+  return Call<TODBCStatement>(handle, [&](TODBCStatement& statement) {
+    CheckState(statement);
+    TIPDescriptors& parameters = statement.IPD();
+    const TIPDesc* parameter = number > 0 ? parameters.Record(number) : nullptr;
+    if (!parameter) throw EODBCError(ss07009);
+    if (parameter->ConciseType() == SQL_UNKNOWN_TYPE) {
+      // The server does not tell the types of parameters. Any value can travel as a text.
+      TIPDesc& unknown = parameters.Change(number);
+      unknown.SetConciseType(SQL_WVARCHAR);
+      unknown.SetLength(GetMaxColumnSize(SQL_WVARCHAR));
+    }
+    const SQLSMALLINT conciseType = parameter->ConciseType();
+    const bool isNumber = HasScale(conciseType) || IsIntegerType(conciseType);
+    Answer(type, GetConciseTypeByVer(conciseType, statement.Connection().Behavior()));
+    Answer(size, isNumber ? parameter->Precision() : parameter->Length());
+    Answer(digits, HasSeconds(conciseType) ? parameter->Precision() : parameter->Scale());
+    Answer(nullable, SQL_NULLABLE);
+  });
 }

@@ -215,6 +215,11 @@ bool IsIntegerType(SQLSMALLINT conciseType) {
   return IsOneOf(conciseType, {SQL_TINYINT, SQL_SMALLINT, SQL_INTEGER, SQL_BIGINT});
 }
 
+bool IsTextOrBinary(SQLSMALLINT conciseType) {
+  return IsOneOf(conciseType, {SQL_CHAR, SQL_VARCHAR, SQL_LONGVARCHAR, SQL_WCHAR, SQL_WVARCHAR, SQL_WLONGVARCHAR,
+                               SQL_BINARY, SQL_VARBINARY, SQL_LONGVARBINARY});
+}
+
 bool IsSigned(TDataType type) {
   return (type >= dtInt8 && type <= dtInt64) || (type >= dtSingle && type <= dtFMTBCD) || type == dtNumeric ||
          type == dtDecimal;
