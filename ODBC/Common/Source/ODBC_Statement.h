@@ -41,6 +41,8 @@ class TODBCStatement : public TODBCObject {
   TAppDescriptors& APD() { return *apd_; }
   TIRDescriptors& IRD() { return ird_; }
   TIPDescriptors& IPD() { return ipd_; }
+  const TAppDescriptors& OwnARD() const { return ownARD_; }
+  const TAppDescriptors& OwnAPD() const { return ownAPD_; }
   // nullptr puts the statement's own back.
   void SetARD(TAppDescriptors* descriptors) { ard_ = descriptors ? descriptors : &ownARD_; }
   void SetAPD(TAppDescriptors* descriptors) { apd_ = descriptors ? descriptors : &ownAPD_; }
