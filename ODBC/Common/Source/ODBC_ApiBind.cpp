@@ -1,14 +1,76 @@
 // SQLBindCol, SQLBindParameter
+// Binding only fills descriptor records. The application's pointers may still be meaningless here.
 #include "ODBC_Call.h"
 #include "ODBC_Connection.h"
 
 using namespace odbc;
 
-SQLRETURN SQL_API SQLBindCol(SQLHSTMT handle, SQLUSMALLINT, SQLSMALLINT, SQLPOINTER, SQLLEN, SQLLEN*) {
-  return NotYet<TODBCStatement>(handle);
+namespace {
+
+void Bind(TAppDescriptors& descriptors, SQLUSMALLINT number, SQLSMALLINT cType, SQLPOINTER data, SQLLEN capacity,
+          SQLLEN* length) {
+  TAppDesc& record = descriptors.Change(number);
+  record.SetConciseType(cType);
+  record.SetOctetLength(capacity);
+  descriptors.SetDataPtr(number, data);
+  record.IndicatorPtr = length;
+  record.OctetLengthPtr = length;
 }
 
-SQLRETURN SQL_API SQLBindParameter(SQLHSTMT handle, SQLUSMALLINT, SQLSMALLINT, SQLSMALLINT, SQLSMALLINT, SQLULEN,
-                                   SQLSMALLINT, SQLPOINTER, SQLLEN, SQLLEN*) {
-  return NotYet<TODBCStatement>(handle);
+bool IsStream(SQLSMALLINT parameterType) {
+  return parameterType == SQL_PARAM_INPUT_OUTPUT_STREAM || parameterType == SQL_PARAM_OUTPUT_STREAM;
+}
+
+bool IsParameterType(SQLSMALLINT parameterType) {
+  return parameterType == SQL_PARAM_INPUT || parameterType == SQL_PARAM_INPUT_OUTPUT ||
+         parameterType == SQL_PARAM_OUTPUT || IsStream(parameterType);
+}
+
+void SetSizes(TIPDesc& record, SQLULEN columnSize, SQLSMALLINT decimalDigits, SQLLEN capacity) {
+  constexpr SQLSMALLINT kScaleBits = 0x3F;
+  const SQLSMALLINT type = record.ConciseType();
+  const auto length = static_cast<SQLLEN>(columnSize);
+  if (HasScale(type) || IsIntegerType(type)) {
+    record.SetPrecision(static_cast<SQLSMALLINT>(columnSize));
+    record.SetScale(decimalDigits & kScaleBits);
+  } else if (type == SQL_CHAR || type == SQL_VARCHAR) {
+    record.SetLengths(length, capacity);
+  } else {
+    record.SetLength(length);
+    if (HasSeconds(type)) record.SetPrecision(decimalDigits);
+  }
+}
+
+}  // namespace
+
+SQLRETURN SQL_API SQLBindCol(SQLHSTMT handle, SQLUSMALLINT number, SQLSMALLINT cType, SQLPOINTER data,
+                             SQLLEN capacity, SQLLEN* length) {
+  return Call<TODBCStatement>(handle, [&](TODBCStatement& statement) {
+    if (!IsCType(cType)) throw EODBCError(ssHY003);
+    if (capacity < 0) throw EODBCError(ssHY090);
+    if (number == 0 && statement.UseBookmarks == ubOff) throw EODBCError(ss07006);
+    if (data)
+      Bind(statement.ARD(), number, cType, data, capacity, length);
+    else
+      statement.ARD().Unbind(number);
+  });
+}
+
+SQLRETURN SQL_API SQLBindParameter(SQLHSTMT handle, SQLUSMALLINT number, SQLSMALLINT parameterType, SQLSMALLINT cType,
+                                   SQLSMALLINT sqlType, SQLULEN columnSize, SQLSMALLINT decimalDigits,
+                                   SQLPOINTER data, SQLLEN capacity, SQLLEN* length) {
+  return Call<TODBCStatement>(handle, [&](TODBCStatement& statement) {
+    if (number == 0) throw EODBCError(ss07009);
+    if (!IsParameterType(parameterType)) throw EODBCError(ssHY105);
+    if (!IsCType(cType)) throw EODBCError(ssHY003);
+    if (!IsSqlType(sqlType)) throw EODBCError(ssHY004);
+    if (capacity < 0) throw EODBCError(ssHY090);
+    if (IsStream(parameterType) && !IsTextOrBinary(sqlType)) throw EODBCError(ssHY105);
+
+    TIPDesc& parameter = statement.IPD().Change(number);
+    parameter.ParameterType = parameterType;
+    parameter.SetConciseType(sqlType);
+    SetSizes(parameter, columnSize, decimalDigits, capacity);
+    Bind(statement.APD(), number, cType, data, capacity, length);
+  });
 }
