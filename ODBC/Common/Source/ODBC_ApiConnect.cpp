@@ -1,32 +1,96 @@
 // SQLConnect, SQLDriverConnect, SQLDisconnect, SQLEndTran
 #include "ODBC_Call.h"
-#include "ODBC_Connection.h"
+#include "ODBC_DataSource.h"
+#include "ODBC_Environment.h"
+#include "ODBC_Text.h"
 
 using namespace odbc;
 
-SQLRETURN SQL_API SQLConnectW(SQLHDBC handle, SQLWCHAR*, SQLSMALLINT, SQLWCHAR*, SQLSMALLINT, SQLWCHAR*,
-                              SQLSMALLINT) {
-  return NotYet<TODBCConnection>(handle);
+namespace {
+
+SQLRETURN Connect(SQLHDBC handle, TTextIn dataSource, TTextIn user, TTextIn password) {
+  return Call<TODBCConnection>(handle, [&](TODBCConnection& connection) {
+    TODBCSettings settings = connection.Attributes();
+    ReadKeywords(ReadDataSource(dataSource.Read()), settings, connection.Diagnostics());
+    if (const auto given = user.ReadOptional(); given && !given->empty()) settings.Username = *given;
+    if (const auto given = password.ReadOptional(); given && !given->empty()) settings.Password = *given;
+    connection.Connect(settings);
+  });
 }
 
-SQLRETURN SQL_API SQLConnect(SQLHDBC handle, SQLCHAR*, SQLSMALLINT, SQLCHAR*, SQLSMALLINT, SQLCHAR*, SQLSMALLINT) {
-  return NotYet<TODBCConnection>(handle);
+TODBCSettings SettingsOf(TODBCConnection& connection, std::string_view connectionString) {
+  TODBCSettings settings = connection.Attributes();
+  ReadKeywords(ReadConnectionString(connectionString), settings, connection.Diagnostics());
+  return settings;
 }
 
-SQLRETURN SQL_API SQLDriverConnectW(SQLHDBC handle, SQLHWND, SQLWCHAR*, SQLSMALLINT, SQLWCHAR*, SQLSMALLINT,
-                                    SQLSMALLINT*, SQLUSMALLINT) {
-  return NotYet<TODBCConnection>(handle);
+// Lets the user complete the settings where the application wants that and something is missing. False when the user
+// cancelled. Where no dialog can be shown, only SQL_DRIVER_PROMPT insists on one.
+bool Complete(TODBCConnection& connection, SQLHWND window, SQLUSMALLINT completion, TODBCSettings& settings) {
+  const bool mayAsk = completion == SQL_DRIVER_COMPLETE || completion == SQL_DRIVER_COMPLETE_REQUIRED;
+  const bool isComplete = !settings.Username.empty() && !settings.Password.empty();
+  if (completion != SQL_DRIVER_PROMPT && (!mayAsk || isComplete)) return true;
+  try {
+    const auto completed = ShowLoginPrompt(window, WriteConnectionString(settings));
+    if (!completed) return false;
+    settings = SettingsOf(connection, *completed);
+  } catch (const EODBCError&) {
+    if (completion == SQL_DRIVER_PROMPT) throw;
+  }
+  return true;
 }
 
-SQLRETURN SQL_API SQLDriverConnect(SQLHDBC handle, SQLHWND, SQLCHAR*, SQLSMALLINT, SQLCHAR*, SQLSMALLINT,
-                                   SQLSMALLINT*, SQLUSMALLINT) {
-  return NotYet<TODBCConnection>(handle);
+SQLRETURN DriverConnect(SQLHDBC handle, SQLHWND window, TTextIn in, TTextOut out, SQLSMALLINT* outLength,
+                        SQLUSMALLINT completion) {
+  return Call<TODBCConnection>(handle, [&](TODBCConnection& connection) -> SQLRETURN {
+    TODBCSettings settings = SettingsOf(connection, in.Read());
+    if (!Complete(connection, window, completion, settings)) return SQL_NO_DATA;
+    connection.Diagnostics().Check(out.Write(WriteConnectionString(settings), outLength));
+    connection.Connect(settings);
+    return connection.Diagnostics().ReturnCode();
+  });
+}
+
+void EndTransaction(TODBCConnection& connection, SQLSMALLINT completion) {
+  if (completion == SQL_COMMIT)
+    connection.Engine.Commit();
+  else
+    connection.Engine.Rollback();
+}
+
+}  // namespace
+
+SQLRETURN SQL_API SQLConnectW(SQLHDBC handle, SQLWCHAR* dataSource, SQLSMALLINT dataSourceLength, SQLWCHAR* user,
+                              SQLSMALLINT userLength, SQLWCHAR* password, SQLSMALLINT passwordLength) {
+  return Connect(handle, {dataSource, dataSourceLength}, {user, userLength}, {password, passwordLength});
+}
+SQLRETURN SQL_API SQLConnect(SQLHDBC handle, SQLCHAR* dataSource, SQLSMALLINT dataSourceLength, SQLCHAR* user,
+                             SQLSMALLINT userLength, SQLCHAR* password, SQLSMALLINT passwordLength) {
+  return Connect(handle, {dataSource, dataSourceLength}, {user, userLength}, {password, passwordLength});
+}
+
+SQLRETURN SQL_API SQLDriverConnectW(SQLHDBC handle, SQLHWND window, SQLWCHAR* in, SQLSMALLINT inLength, SQLWCHAR* out,
+                                    SQLSMALLINT capacity, SQLSMALLINT* outLength, SQLUSMALLINT completion) {
+  return DriverConnect(handle, window, {in, inLength}, {out, capacity}, outLength, completion);
+}
+SQLRETURN SQL_API SQLDriverConnect(SQLHDBC handle, SQLHWND window, SQLCHAR* in, SQLSMALLINT inLength, SQLCHAR* out,
+                                   SQLSMALLINT capacity, SQLSMALLINT* outLength, SQLUSMALLINT completion) {
+  return DriverConnect(handle, window, {in, inLength}, {out, capacity}, outLength, completion);
 }
 
 SQLRETURN SQL_API SQLDisconnect(SQLHDBC handle) {
-  return NotYet<TODBCConnection>(handle);
+  return Call<TODBCConnection>(handle, [](TODBCConnection& connection) {
+    if (connection.Engine.InTransaction()) throw EODBCError(ss25000);
+    connection.Disconnect();
+  });
 }
 
-SQLRETURN SQL_API SQLEndTran(SQLSMALLINT, SQLHANDLE handle, SQLSMALLINT) {
-  return NotYet<TODBCConnection>(handle);
+SQLRETURN SQL_API SQLEndTran(SQLSMALLINT type, SQLHANDLE handle, SQLSMALLINT completion) {
+  if (type == SQL_HANDLE_DBC)
+    return Call<TODBCConnection>(handle, ss25S01,
+                                 [&](TODBCConnection& connection) { EndTransaction(connection, completion); });
+  if (type != SQL_HANDLE_ENV) return SQL_ERROR;
+  return Call<TODBCEnvironment>(handle, ss25S01, [&](TODBCEnvironment& environment) {
+    for (TODBCConnection* connection : environment.Connections.All()) EndTransaction(*connection, completion);
+  });
 }

@@ -1,35 +1,74 @@
 // SQLPrepare, SQLExecute, SQLExecDirect, SQLNativeSql, SQLParamData, SQLPutData, SQLNumParams, SQLRowCount, SQLCancel
 #include "ODBC_Call.h"
 #include "ODBC_Connection.h"
+#include "ODBC_Text.h"
 
 using namespace odbc;
 
-SQLRETURN SQL_API SQLPrepareW(SQLHSTMT handle, SQLWCHAR*, SQLINTEGER) {
-  return NotYet<TODBCStatement>(handle);
+namespace {
+
+constexpr TStates kNone;
+constexpr TStates kCursorOpen(ssFetching, ssNeedColumnData, ssBoundColumns, ssFetched);
+constexpr TStates kAwaitingData(ssNeedParamData, ssParamDataAvailable, ssNeedColumnData);
+
+void SetSQL(TODBCStatement& statement, TTextIn text) {
+  statement.CheckState(kNone, kCursorOpen);
+  std::string sql = text.Read();
+  try {
+    statement.SetSQL(std::move(sql));
+  } catch (const std::exception&) {
+    throw EODBCError(ss42000);
+  }
 }
 
-SQLRETURN SQL_API SQLPrepare(SQLHSTMT handle, SQLCHAR*, SQLINTEGER) {
-  return NotYet<TODBCStatement>(handle);
+SQLRETURN Prepare(SQLHSTMT handle, TTextIn text) {
+  return Call<TODBCStatement>(handle, [&](TODBCStatement& statement) { SetSQL(statement, text); });
+}
+
+SQLRETURN ExecDirect(SQLHSTMT handle, TTextIn text) {
+  return Call<TODBCStatement>(handle, [&](TODBCStatement& statement) {
+    SetSQL(statement, text);
+    return statement.Execute();
+  });
+}
+
+// Escape clauses are translated where a statement runs; the application gets its text back.
+SQLRETURN NativeSql(SQLHDBC handle, TTextIn in, TTextOut out, SQLINTEGER* length) {
+  return Call<TODBCConnection>(
+      handle, [&](TODBCConnection& connection) { connection.Diagnostics().Check(out.Write(in.Read(), length)); });
+}
+
+}  // namespace
+
+SQLRETURN SQL_API SQLPrepareW(SQLHSTMT handle, SQLWCHAR* text, SQLINTEGER length) {
+  return Prepare(handle, {text, length});
+}
+SQLRETURN SQL_API SQLPrepare(SQLHSTMT handle, SQLCHAR* text, SQLINTEGER length) {
+  return Prepare(handle, {text, length});
+}
+
+SQLRETURN SQL_API SQLExecDirectW(SQLHSTMT handle, SQLWCHAR* text, SQLINTEGER length) {
+  return ExecDirect(handle, {text, length});
+}
+SQLRETURN SQL_API SQLExecDirect(SQLHSTMT handle, SQLCHAR* text, SQLINTEGER length) {
+  return ExecDirect(handle, {text, length});
 }
 
 SQLRETURN SQL_API SQLExecute(SQLHSTMT handle) {
-  return NotYet<TODBCStatement>(handle);
+  return Call<TODBCStatement>(handle, [](TODBCStatement& statement) {
+    statement.CheckState(TStates(ssInactive, ssNeedParamData, ssParamDataAvailable, ssNeedColumnData),
+                         TStates(ssFetching, ssBoundColumns, ssFetched));
+    return statement.Execute();
+  });
 }
 
-SQLRETURN SQL_API SQLExecDirectW(SQLHSTMT handle, SQLWCHAR*, SQLINTEGER) {
-  return NotYet<TODBCStatement>(handle);
+SQLRETURN SQL_API SQLNativeSqlW(SQLHDBC handle, SQLWCHAR* in, SQLINTEGER inLength, SQLWCHAR* out, SQLINTEGER capacity,
+                                SQLINTEGER* length) {
+  return NativeSql(handle, {in, inLength}, {out, capacity}, length);
 }
-
-SQLRETURN SQL_API SQLExecDirect(SQLHSTMT handle, SQLCHAR*, SQLINTEGER) {
-  return NotYet<TODBCStatement>(handle);
-}
-
-SQLRETURN SQL_API SQLNativeSqlW(SQLHDBC handle, SQLWCHAR*, SQLINTEGER, SQLWCHAR*, SQLINTEGER, SQLINTEGER*) {
-  return NotYet<TODBCConnection>(handle);
-}
-
-SQLRETURN SQL_API SQLNativeSql(SQLHDBC handle, SQLCHAR*, SQLINTEGER, SQLCHAR*, SQLINTEGER, SQLINTEGER*) {
-  return NotYet<TODBCConnection>(handle);
+SQLRETURN SQL_API SQLNativeSql(SQLHDBC handle, SQLCHAR* in, SQLINTEGER inLength, SQLCHAR* out, SQLINTEGER capacity,
+                               SQLINTEGER* length) {
+  return NativeSql(handle, {in, inLength}, {out, capacity}, length);
 }
 
 SQLRETURN SQL_API SQLParamData(SQLHSTMT handle, SQLPOINTER*) {
@@ -40,14 +79,22 @@ SQLRETURN SQL_API SQLPutData(SQLHSTMT handle, SQLPOINTER, SQLLEN) {
   return NotYet<TODBCStatement>(handle);
 }
 
-SQLRETURN SQL_API SQLNumParams(SQLHSTMT handle, SQLSMALLINT*) {
-  return NotYet<TODBCStatement>(handle);
+SQLRETURN SQL_API SQLNumParams(SQLHSTMT handle, SQLSMALLINT* count) {
+  return Call<TODBCStatement>(handle, [&](TODBCStatement& statement) {
+    statement.CheckState(TStates(ssInactive), kNone);
+    if (count) *count = static_cast<SQLSMALLINT>(statement.ParameterCount());
+  });
 }
 
-SQLRETURN SQL_API SQLRowCount(SQLHSTMT handle, SQLLEN*) {
-  return NotYet<TODBCStatement>(handle);
+SQLRETURN SQL_API SQLRowCount(SQLHSTMT handle, SQLLEN* count) {
+  return Call<TODBCStatement>(handle, [&](TODBCStatement& statement) {
+    if (!TStates(ssExecuted, ssFetching, ssFetched).Has(statement.State())) throw EODBCError(ssHY010);
+    if (count) *count = statement.RowCount();
+  });
 }
 
+// Stands outside the frame of Call: another thread may be inside the statement and own its records.
 SQLRETURN SQL_API SQLCancel(SQLHSTMT handle) {
-  return NotYet<TODBCStatement>(handle);
+  TODBCStatement* statement = TODBCObject::Find<TODBCStatement>(handle);
+  return statement ? statement->Cancel() : SQL_INVALID_HANDLE;
 }

@@ -4,46 +4,83 @@
 
 using namespace odbc;
 
-SQLRETURN SQL_API SQLFetch(SQLHSTMT handle) {
-  return NotYet<TODBCStatement>(handle);
+namespace {
+
+constexpr TStates kAwaitingData(ssNeedParamData, ssParamDataAvailable, ssNeedColumnData);
+constexpr TStates kNoCursor(ssInactive, ssSqlParsed, ssPrepared, ssBoundParams, ssExecuted);
+
+SQLRETURN NoCursorNames(SQLHSTMT handle) {
+  return Call<TODBCStatement>(handle, [](TODBCStatement&) { throw EODBCError(ssIM001); });
 }
 
-SQLRETURN SQL_API SQLFetchScroll(SQLHSTMT handle, SQLSMALLINT, SQLLEN) {
-  return NotYet<TODBCStatement>(handle);
+}  // namespace
+
+SQLRETURN SQL_API SQLFetch(SQLHSTMT handle) {
+  return Call<TODBCStatement>(handle, [](TODBCStatement& statement) {
+    statement.CheckState(kAwaitingData, kNoCursor);
+    return statement.Fetch();
+  });
+}
+
+SQLRETURN SQL_API SQLFetchScroll(SQLHSTMT handle, SQLSMALLINT orientation, SQLLEN) {
+  return Call<TODBCStatement>(handle, [&](TODBCStatement& statement) {
+    statement.CheckState(kAwaitingData, kNoCursor);
+    if (orientation != SQL_FETCH_NEXT) throw EODBCError(ssHY106);
+    return statement.Fetch();
+  });
 }
 
 SQLRETURN SQL_API SQLExtendedFetch(SQLHSTMT handle, SQLUSMALLINT, SQLLEN, SQLULEN*, SQLUSMALLINT*) {
   return NotYet<TODBCStatement>(handle);
 }
 
-SQLRETURN SQL_API SQLGetData(SQLHSTMT handle, SQLUSMALLINT, SQLSMALLINT, SQLPOINTER, SQLLEN, SQLLEN*) {
-  return NotYet<TODBCStatement>(handle);
+SQLRETURN SQL_API SQLGetData(SQLHSTMT handle, SQLUSMALLINT column, SQLSMALLINT cType, SQLPOINTER buffer,
+                             SQLLEN capacity, SQLLEN* length) {
+  return Call<TODBCStatement>(handle, [&](TODBCStatement& statement) {
+    statement.CheckState(TStates(ssInactive, ssNeedParamData, ssNeedColumnData),
+                         TStates(ssSqlParsed, ssPrepared, ssBoundParams, ssExecuted, ssBoundColumns, ssFetched));
+    return statement.GetData(column, cType, buffer, capacity, length);
+  });
 }
 
 SQLRETURN SQL_API SQLMoreResults(SQLHSTMT handle) {
-  return NotYet<TODBCStatement>(handle);
+  return Call<TODBCStatement>(handle, [](TODBCStatement& statement) { return statement.MoreResults(); });
 }
 
 SQLRETURN SQL_API SQLCloseCursor(SQLHSTMT handle) {
-  return NotYet<TODBCStatement>(handle);
+  return Call<TODBCStatement>(handle, [](TODBCStatement& statement) {
+    if (statement.State() < ssFetching) throw EODBCError(ss24000);
+    statement.Close();
+  });
 }
 
-SQLRETURN SQL_API SQLFreeStmt(SQLHSTMT handle, SQLUSMALLINT) {
-  return NotYet<TODBCStatement>(handle);
+SQLRETURN SQL_API SQLFreeStmt(SQLHSTMT handle, SQLUSMALLINT option) {
+  if (option == SQL_DROP)
+    return Free<TODBCStatement>(
+        handle, [](TODBCStatement* statement) { statement->Connection().Statements.Free(statement); });
+  return Call<TODBCStatement>(handle, [&](TODBCStatement& statement) {
+    switch (option) {
+      case SQL_CLOSE:
+        return statement.Close();
+      case SQL_UNBIND:
+        return statement.ARD().UnbindAll();
+      case SQL_RESET_PARAMS:
+        return statement.APD().UnbindAll();
+      default:
+        throw EODBCError(ssHY092);
+    }
+  });
 }
 
 SQLRETURN SQL_API SQLGetCursorNameW(SQLHSTMT handle, SQLWCHAR*, SQLSMALLINT, SQLSMALLINT*) {
-  return NotYet<TODBCStatement>(handle);
+  return NoCursorNames(handle);
 }
-
 SQLRETURN SQL_API SQLGetCursorName(SQLHSTMT handle, SQLCHAR*, SQLSMALLINT, SQLSMALLINT*) {
-  return NotYet<TODBCStatement>(handle);
+  return NoCursorNames(handle);
 }
-
 SQLRETURN SQL_API SQLSetCursorNameW(SQLHSTMT handle, SQLWCHAR*, SQLSMALLINT) {
-  return NotYet<TODBCStatement>(handle);
+  return NoCursorNames(handle);
 }
-
 SQLRETURN SQL_API SQLSetCursorName(SQLHSTMT handle, SQLCHAR*, SQLSMALLINT) {
-  return NotYet<TODBCStatement>(handle);
+  return NoCursorNames(handle);
 }

@@ -63,23 +63,6 @@ SQLRETURN SQL_API SQLAllocHandle(SQLSMALLINT type, SQLHANDLE input, SQLHANDLE* o
   }
 }
 
-namespace {
-
-// Stands outside the frame of Call, which would still look at the records of the freed handle.
-template <class THandle, class TFree>
-SQLRETURN Free(SQLHANDLE handle, TFree&& free) {
-  THandle* object = TODBCObject::Find<THandle>(handle);
-  if (!object) return SQL_INVALID_HANDLE;
-  try {
-    free(object);
-    return SQL_SUCCESS;
-  } catch (const std::exception&) {
-    return SQL_ERROR;
-  }
-}
-
-}  // namespace
-
 SQLRETURN SQL_API SQLFreeHandle(SQLSMALLINT type, SQLHANDLE handle) {
   switch (type) {
     case SQL_HANDLE_ENV:

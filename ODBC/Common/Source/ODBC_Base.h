@@ -29,6 +29,10 @@ class TODBCObject {
   TODBCObject* Parent() const { return parent_; }
   TDiagnostics& Diagnostics() { return diagnostics_; }
 
+  // Called by every exported function for as long as it is inside the handle. Statements count that.
+  struct TInside {};
+  TInside Enter() { return {}; }
+
  protected:
   TODBCObject(SQLSMALLINT type, TODBCObject* parent);
 

@@ -19,6 +19,7 @@ SQLRETURN Call(SQLHANDLE handle, TSQLState onException, TBody&& body) {
   THandle* object = TODBCObject::Find<THandle>(handle);
   if (!object) return SQL_INVALID_HANDLE;
   TDiagnostics& diagnostics = object->Diagnostics();
+  [[maybe_unused]] const auto inside = object->Enter();
   diagnostics.Clear();
   try {
     if constexpr (std::is_void_v<std::invoke_result_t<TBody, THandle&>>)
@@ -46,6 +47,19 @@ SQLRETURN Call(SQLHANDLE handle, TBody&& body) {
 template <class T>
 void Answer(T* output, SQLLEN value) {
   if (output) *output = static_cast<T>(value);
+}
+
+// Frees a handle. Stands outside the frame of Call, which would still look at the records of the freed one.
+template <class THandle, class TFree>
+SQLRETURN Free(SQLHANDLE handle, TFree&& free) {
+  THandle* object = TODBCObject::Find<THandle>(handle);
+  if (!object) return SQL_INVALID_HANDLE;
+  try {
+    free(object);
+    return SQL_SUCCESS;
+  } catch (const std::exception&) {
+    return SQL_ERROR;
+  }
 }
 
 // For functions that are still to be built.

@@ -3,6 +3,24 @@
 #include "ODBC_Environment.h"
 
 namespace odbc {
+namespace {
+
+rynx::TZnIsolationLevel LevelOf(SQLUINTEGER isolation) {
+  switch (isolation) {
+    case SQL_TXN_READ_UNCOMMITTED:
+      return rynx::ilReadUnCommitted;
+    case SQL_TXN_READ_COMMITTED:
+      return rynx::ilReadCommitted;
+    case SQL_TXN_REPEATABLE_READ:
+      return rynx::ilRepeatableRead;
+    case SQL_TXN_SERIALIZABLE:
+      return rynx::ilIsolated;
+    default:
+      throw kelvorn::Exception("Internal error: unsupported transaction isolation level");
+  }
+}
+
+}  // namespace
 
 TODBCConnection::TODBCConnection(TODBCEnvironment& environment) : TODBCObject(kHandleType, &environment) {}
 
@@ -16,7 +34,68 @@ TODBCEnvironment& TODBCConnection::Environment() const {
 }
 
 int TODBCConnection::Behavior() const {
-  return Environment().Version;
+  return settings_.Behavior ? settings_.Behavior : Environment().Version;
+}
+
+void TODBCConnection::Connect(const TODBCSettings& settings) {
+  settings_ = settings;
+  formats_ = rynx::RegionalFormatSettings(settings.RegionalNumberSettings, settings.RegionalDateTimeSettings);
+  try {
+    Engine.SetReadOnly(settings.ReadOnly);
+    Engine.Connect(settings);
+  } catch (const kelvorn::EZnError& e) {
+    throw EODBCError(ss08001, e.Message());
+  }
+}
+
+void TODBCConnection::Disconnect() {
+  Statements.FreeAll();
+  Descriptors.FreeAll();
+  Engine.Disconnect();
+}
+
+rynx::TFieldContext TODBCConnection::FieldContext() const {
+  rynx::TFieldContext context;
+  context.Rules.UseUnicode = settings_.UseUnicode;
+  context.Rules.StringTypes = settings_.StringTypes;
+  context.Rules.TimeStampAsVarChar = settings_.MappingTimeStampAsVarChar;
+  context.MaxCharacterBytes = Engine.MaxCharacterBytes();
+  return context;
+}
+
+void TODBCConnection::SetAutoCommit(bool on) {
+  if (on == autoCommit_) return;
+  if (on) Engine.Commit();
+  autoCommit_ = on;
+}
+
+void TODBCConnection::SetTransactionIsolation(SQLUINTEGER isolation) {
+  transactionIsolation_ = isolation;
+  Engine.SetIsolationLevel(LevelOf(isolation));
+}
+
+std::string TODBCConnection::CurrentCatalog() const {
+  const std::string& database = IsConnected() ? Engine.Database() : settings_.Database;
+  if (!database.empty()) return database;
+  return Engine.Version().Major < 5 ? "mysql" : "information_schema";
+}
+
+void TODBCConnection::SetReadOnly(bool on) {
+  Engine.SetReadOnly(on);
+  settings_.ReadOnly = attributes_.ReadOnly = on;
+}
+
+void TODBCConnection::SetCurrentCatalog(const std::string& name) {
+  if (IsConnected()) Engine.SetDatabase(name);
+  settings_.Database = attributes_.Database = name;
+}
+
+bool TODBCConnection::StartImplicitTransaction() {
+  return !AutoCommit() && Engine.StartTransaction(LevelOf(transactionIsolation_));
+}
+
+void TODBCConnection::RollbackImplicitTransaction() {
+  Engine.Rollback();
 }
 
 }  // namespace odbc

@@ -1,6 +1,8 @@
 // The connection handle.
 #pragma once
 
+#include "Engine/MyConnection.h"
+#include "ODBC_ConnectionString.h"
 #include "ODBC_Statement.h"
 
 namespace odbc {
@@ -18,12 +20,56 @@ class TODBCConnection : public TODBCObject {
   // The ODBC version whose SQLSTATEs and date and time types the application gets.
   int Behavior() const;
 
-  bool IsConnected() const { return false; }
-  std::string Server() const { return {}; }
-  std::string DataSourceName() const { return {}; }
+  // Opens the connection with these settings. Throws 08001 with the server's words when it refuses.
+  void Connect(const TODBCSettings& settings);
+  // Frees the statements and descriptors first.
+  void Disconnect();
+  bool IsConnected() const { return Engine.IsConnected(); }
 
+  // What the connection is open with, or was opened with last.
+  const TODBCSettings& Settings() const { return settings_; }
+  // What the application has set as attributes: it stands in for keywords that a connection string leaves out.
+  const TODBCSettings& Attributes() const { return attributes_; }
+  // How result columns are typed.
+  rynx::TFieldContext FieldContext() const;
+  // How numbers and dates look as text.
+  const rynx::TFormatSettings& Formats() const { return formats_; }
+
+  // Attributes.
+  bool AutoCommit() const { return autoCommit_; }
+  void SetAutoCommit(bool on);  // commits first when it goes on
+  SQLUINTEGER TransactionIsolation() const { return transactionIsolation_; }
+  void SetTransactionIsolation(SQLUINTEGER isolation);
+  SQLUINTEGER Timeout() const { return settings_.ConnectionTimeout; }
+  void SetTimeout(SQLUINTEGER seconds) { settings_.ConnectionTimeout = attributes_.ConnectionTimeout = seconds; }
+  SQLUINTEGER QueryTimeout() const { return settings_.QueryTimeout; }
+  void SetQueryTimeout(SQLUINTEGER seconds) { settings_.QueryTimeout = attributes_.QueryTimeout = seconds; }
+  bool IsReadOnly() const { return settings_.ReadOnly; }
+  void SetReadOnly(bool on);
+  std::string CurrentCatalog() const;
+  void SetCurrentCatalog(const std::string& name);
+  bool MetadataID = false;
+
+  // Names for diagnostics and information. A connection made by SQLConnect has no data source name.
+  const std::string& Server() const { return settings_.Server; }
+  const std::string& DataSourceName() const { return settings_.DSN; }
+
+  // For statements: begins the transaction that they need in manual-commit mode, unless it runs already.
+  // Answers whether it began one.
+  bool StartImplicitTransaction();
+  // Takes back what StartImplicitTransaction began.
+  void RollbackImplicitTransaction();
+
+  rynx::TMySQLConnection Engine;
   TChildren<TODBCStatement> Statements;
-  TChildren<TAppDescriptors> Descriptors;  // the explicit ones
+  TChildren<TAppDescriptors> Descriptors;
+
+ private:
+  TODBCSettings attributes_;
+  TODBCSettings settings_;
+  rynx::TFormatSettings formats_;
+  bool autoCommit_ = true;
+  SQLUINTEGER transactionIsolation_ = SQL_TXN_READ_COMMITTED;
 };
 
 }  // namespace odbc

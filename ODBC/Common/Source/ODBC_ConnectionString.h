@@ -2,13 +2,10 @@
 #pragma once
 
 #include "Engine/MyConnectionString.h"
+#include "Engine/MyTypeMap.h"
 #include "ODBC_Diagnostics.h"
 
 namespace odbc {
-
-// How columns of 8-bit text are described: as the server has them, or all alike.
-enum class TStringTypesMode : uint8_t { stmDefault, stmAnsi, stmUnicode };
-using enum TStringTypesMode;
 
 // All that a connection is opened with. The values here are the defaults of the keywords.
 struct TODBCSettings : rynx::TMySQLSettings {
@@ -20,7 +17,7 @@ struct TODBCSettings : rynx::TMySQLSettings {
   bool EmptyStringsAsNullInMetadata = true;
   bool RegionalNumberSettings = false;
   bool RegionalDateTimeSettings = false;
-  TStringTypesMode StringTypes = stmDefault;
+  rynx::TStringTypesMode StringTypes = rynx::stmDefault;
   int32_t Behavior = 0;      // the ODBC version to act for, 2 or 3; 0 is the one that the application asked for
   int32_t QueryTimeout = 0;  // seconds
   bool ReadOnly = false;

@@ -6,6 +6,9 @@ namespace odbc {
 
 TODBCStatement::TODBCStatement(TODBCConnection& connection)
     : TODBCObject(kHandleType, &connection),
+      QueryTimeout(connection.QueryTimeout()),
+      MetadataId(connection.MetadataID),
+      command_(connection.Engine),
       ownARD_(connection, dtARD),
       ownAPD_(connection, dtAPD),
       ird_(*this),
@@ -13,6 +16,51 @@ TODBCStatement::TODBCStatement(TODBCConnection& connection)
 
 TODBCConnection& TODBCStatement::Connection() const {
   return static_cast<TODBCConnection&>(*Parent());
+}
+
+void TODBCStatement::CheckState(TStates outOfSequence, TStates wrongCursor) const {
+  if (outOfSequence.Has(state_)) throw EODBCError(ssHY010);
+  if (wrongCursor.Has(state_)) throw EODBCError(ss24000);
+}
+
+void TODBCStatement::SetSQL(std::string sql) {
+  Close();
+  state_ = ssInactive;
+  sql_ = kelvorn::Trim(sql);
+  text_ = rynx::ScanStatement(rynx::TSQLParser(sql_, !Connection().Engine.NoBackslashEscapes()));
+  ipd_.SetCount(ParameterCount());
+  state_ = ssSqlParsed;
+}
+
+void TODBCStatement::Close() {
+  ird_.SetFields(nullptr);
+  isDescribed_ = false;
+  plan_.clear();
+  plannedVersion_ = 0;
+  rowsRead_ = rowsFetched_ = 0;
+  getData_ = {};
+  if (state_ != ssInactive) state_ = ssSqlParsed;
+  command_.Close();
+}
+
+SQLULEN TODBCStatement::RowNumber() const {
+  if (rowsFetched_ == 0) throw EODBCError(ss24000);
+  return 1;
+}
+
+SQLRETURN TODBCStatement::Cancel() {
+  if (inside_ > 0) {
+    // Another thread is at work here: its rows and records are its own, it only learns that it is to stop.
+    try {
+      command_.BreakExec();
+      return SQL_SUCCESS;
+    } catch (const std::exception&) {
+      return SQL_ERROR;
+    }
+  }
+  Diagnostics().Clear();
+  if (state_ == ssFetching || state_ == ssFetched) Close();
+  return SQL_SUCCESS;
 }
 
 }  // namespace odbc

@@ -1,11 +1,19 @@
-// The statement handle.
+// The statement handle: a text, its parameters, its results, and how far the application has come with them.
+//
+// What it does stands in several files: ODBC_Execute.cpp runs the text, ODBC_Fetch.cpp fills the application's rows,
+// ODBC_GetData.cpp reads single values.
 #pragma once
 
+#include <atomic>
+
+#include "Engine/MyCommand.h"
+#include "ODBC_ColumnReader.h"
 #include "ODBC_Descriptors.h"
+#include "SQL/StatementText.h"
 
 namespace odbc {
 
-// Functions compare states by their order: above ssParamDataAvailable a cursor is open.
+// How far a statement has come. From ssFetching on a cursor is open.
 enum class TStatementState : uint8_t {
   ssInactive,
   ssSqlParsed,
@@ -27,6 +35,24 @@ using enum TCursorType;
 enum class TUseBookmarks : uint8_t { ubOff, ubOn, ubVariable };
 using enum TUseBookmarks;
 
+// A set of states, to check whether a function may be called.
+class TStates {
+ public:
+  template <class... States>
+  constexpr explicit TStates(States... states) : bits_(((1u << static_cast<unsigned>(states)) | ... | 0u)) {}
+  constexpr bool Has(TStatementState state) const { return bits_ >> static_cast<unsigned>(state) & 1u; }
+
+ private:
+  unsigned bits_;
+};
+
+// A column whose values go to the application's buffers with each fetched row.
+struct TBoundColumn {
+  size_t Index;  // in the server's row
+  const TAppDesc* Record;
+  TColumnReader Reader;
+};
+
 class TODBCStatement : public TODBCObject {
  public:
   static constexpr SQLSMALLINT kHandleType = SQL_HANDLE_STMT;
@@ -35,42 +61,109 @@ class TODBCStatement : public TODBCObject {
 
   TODBCConnection& Connection() const;
   TStatementState State() const { return state_; }
+  // Throws HY010 or 24000 when the function may not be called now.
+  void CheckState(TStates outOfSequence, TStates wrongCursor) const;
 
-  // The descriptors in use: the statement's own, or explicit ones that the application put in their place.
+  // The descriptors in use. Explicit ones may stand in for the ARD and the APD; nullptr brings back the implicit one.
   TAppDescriptors& ARD() { return *ard_; }
   TAppDescriptors& APD() { return *apd_; }
   TIRDescriptors& IRD() { return ird_; }
   TIPDescriptors& IPD() { return ipd_; }
   const TAppDescriptors& OwnARD() const { return ownARD_; }
   const TAppDescriptors& OwnAPD() const { return ownAPD_; }
-  // nullptr puts the statement's own back.
   void SetARD(TAppDescriptors* descriptors) { ard_ = descriptors ? descriptors : &ownARD_; }
   void SetAPD(TAppDescriptors* descriptors) { apd_ = descriptors ? descriptors : &ownAPD_; }
 
+  // Takes a new text. Ends what is left of the one before.
+  void SetSQL(std::string sql);
   // Makes sure that the IRD describes the result of a statement that is only prepared.
-  void DescribeResult() {}
+  void DescribeResult();
+  // Runs the text with the values of the bound parameters.
+  SQLRETURN Execute();
+  // Moves to the next result; SQL_NO_DATA behind the last one.
+  SQLRETURN MoreResults();
+  // Closes the cursor. The text stays.
+  void Close();
+  // For any thread.
+  SQLRETURN Cancel();
 
-  SQLLEN RowCount() const { return -1; }
-  SQLLEN CursorRowCount() const { return 0; }
-  // The current row's number in the rowset.
-  SQLULEN RowNumber() const { throw EODBCError(ss24000); }
+  SQLUSMALLINT ParameterCount() const { return static_cast<SQLUSMALLINT>(text_.Markers.size()); }
+  // Rows that the last execution changed; -1 where there is nothing to count.
+  SQLLEN RowCount() const { return rowCount_; }
+
+  // Fills one rowset.
+  SQLRETURN Fetch();
+  SQLRETURN GetData(SQLUSMALLINT column, SQLSMALLINT cType, SQLPOINTER buffer, SQLLEN capacity, SQLLEN* length);
+  SQLULEN RowsFetched() const { return rowsFetched_; }
+  SQLLEN CursorRowCount() const { return static_cast<SQLLEN>(rowsFetched_); }
+
+  // The current row's number in the rowset, counted from 1.
+  SQLULEN RowNumber() const;
 
   // The attributes of the statement.
-  SQLULEN QueryTimeout = 0;  // seconds; 0: none
-  SQLULEN MaxRows = 0;       // 0: all
+  SQLULEN QueryTimeout;  // seconds; 0: none
+  SQLULEN MaxRows = 0;   // 0: all
   TCursorType CursorType = ctForwardOnly;
   TUseBookmarks UseBookmarks = ubOff;
   SQLPOINTER FetchBookmarkPtr = nullptr;
   bool RetrieveData = true;
-  bool MetadataId = false;
+  bool MetadataId;
+
+  // Says for its lifetime that a thread is inside one of this handle's functions.
+  class TInside {
+   public:
+    explicit TInside(std::atomic<int>& count) : count_(count) { ++count_; }
+    ~TInside() { --count_; }
+    TInside(const TInside&) = delete;
+
+   private:
+    std::atomic<int>& count_;
+  };
+  TInside Enter() { return TInside(inside_); }
 
  private:
+  // Whether it is an INSERT, an UPDATE or a DELETE.
+  bool ChangesRows() const;
+  void SetFields(const rynx::TMySqlFieldInfos& infos);
+  void OpenResult();
+  void PlanColumns();
+  void KeepRow();
+  SQLUSMALLINT StoreRow(SQLULEN row);
+  void StoreColumn(TBoundColumn& column, const rynx::TWireValue& value, SQLULEN row);
+
   TStatementState state_ = ssInactive;
+  std::atomic<int> inside_ = 0;
+
+  std::string sql_;
+  rynx::TStatementText text_;
+  rynx::TMySQLCommand command_;
+  rynx::TMySQLFieldDescs fields_;
+  bool isDescribed_ = false;  // the fields are those of the text, which has not run yet
+  SQLLEN rowCount_ = -1;
+
   TAppDescriptors ownARD_, ownAPD_;
   TIRDescriptors ird_;
   TIPDescriptors ipd_;
   TAppDescriptors* ard_ = &ownARD_;
   TAppDescriptors* apd_ = &ownAPD_;
+
+  // The bound columns of the current result, and the version of the ARD that they were planned for.
+  std::vector<TBoundColumn> plan_;
+  uint64_t plannedVersion_ = 0;
+  // The row that SQLGetData reads, and its bytes where the rowset has more rows.
+  std::vector<rynx::TWireValue> currentRow_;
+  std::string keptBytes_;
+  SQLULEN rowsRead_ = 0;     // of the current result
+  SQLULEN rowsFetched_ = 0;  // in the current rowset
+
+  // SQLGetData: the column that is being read, and how far it is.
+  struct TGetDataInfo {
+    SQLUSMALLINT Column = 0;
+    SQLSMALLINT CType = 0;
+    bool IsReturned = false;
+    TPieces Pieces;
+    TColumnReader Reader;
+  } getData_;
 };
 
 }  // namespace odbc

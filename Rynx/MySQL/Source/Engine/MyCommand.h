@@ -1,0 +1,68 @@
+// A statement's conversation with the server: its text goes out, its results come in one after the other.
+#pragma once
+
+#include "Engine/MyConnection.h"
+#include "Engine/MyFieldDesc.h"
+
+namespace rynx {
+
+// Belongs to one thread, apart from BreakExec.
+class TMySQLCommand {
+ public:
+  explicit TMySQLCommand(TMySQLConnection& connection) : connection_(connection) {}
+
+  // The columns that a text would return. Asks the server without running it; nothing for texts that it cannot prepare.
+  TMySqlFieldInfos Describe(std::string_view sql);
+
+  // Runs the text and stands at its first result that has columns, or behind the last one. Results without columns
+  // are passed over, their changed rows counted.
+  void Execute(std::string_view sql);
+  // Moves on to the next result that has columns. False when there is none; the command is closed then.
+  bool NextResult();
+  // Gives up what is left of the results.
+  void Close();
+
+  // An answer stands here whose rows can be fetched.
+  bool HasResult() const { return answer_ != nullptr; }
+  const TMySqlFieldInfos& Fields() const { return answer_->Fields(); }
+  bool IsBinary() const { return answer_->IsBinary(); }
+  bool Fetch() {
+    const TRunning running(*this);
+    return answer_->Fetch();
+  }
+  std::span<const TWireValue> Row() const { return answer_->Row(); }
+
+  int64_t RowsAffected() const { return rowsAffected_; }
+
+  int Timeout = 0;  // seconds, 0 for none
+
+  // For another thread: ends on the server what this command is running or reading, if it is. Never takes a lock that
+  // the command holds while it waits for the server.
+  void BreakExec();
+
+ private:
+  // Says for its lifetime that the server works for this command, and does not end while a break is on its way: it
+  // would hit the next statement.
+  class TRunning {
+   public:
+    explicit TRunning(TMySQLCommand& command) : command_(command) { command_.isRunning_ = true; }
+    ~TRunning() {
+      command_.isRunning_ = false;
+      if (command_.isBreaking_) const std::lock_guard wait(command_.breakLock_);
+    }
+
+   private:
+    TMySQLCommand& command_;
+  };
+
+  void Take(std::unique_ptr<TMySqlAnswer> answer);
+
+  TMySQLConnection& connection_;
+  std::unique_ptr<TMySqlAnswer> answer_;
+  int64_t rowsAffected_ = 0;
+  std::atomic<bool> isRunning_ = false;
+  std::atomic<bool> isBreaking_ = false;
+  std::mutex breakLock_;
+};
+
+}  // namespace rynx

@@ -1,0 +1,158 @@
+#include "Engine/MyConnection.h"
+
+#include <algorithm>
+#include <tuple>
+
+#include "Base/Text.h"
+#include "Protocol/MySqlApi.h"
+
+namespace rynx {
+namespace {
+
+using kelvorn::Exception;
+
+std::string_view LevelName(TZnIsolationLevel level) {
+  constexpr std::string_view kNames[] = {"READ UNCOMMITTED", "READ COMMITTED", "REPEATABLE READ", "SERIALIZABLE"};
+  return kNames[static_cast<size_t>(level)];
+}
+
+// What follows a comma is a name of shared memory, which is not to be had here.
+std::string HostOf(const std::string& server) {
+  return server.substr(0, server.find(','));
+}
+
+// The name becomes part of a statement.
+std::string CharsetOf(const TMySQLSettings& settings) {
+  std::string charset = kelvorn::ToLower(settings.Charset);
+  const bool isName = std::all_of(charset.begin(), charset.end(), [](char c) {
+    return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '_';
+  });
+  if (!isName) throw EMySqlException(2019, {}, {charset, ""});
+  return charset;
+}
+
+TMySqlOptions OptionsOf(const TMySQLSettings& settings) {
+  // These roads are still to be built. Going straight to the server instead could show it to others.
+  if (settings.SSH.Enabled) throw EMySqlException(2046, "SSH tunnels are not supported");
+  if (settings.Http.Enabled || settings.Protocol == mpHttp || settings.Protocol == mpSSLHttp)
+    throw EMySqlException(2046, "HTTP tunnels are not supported");
+
+  TMySqlOptions options;
+  options.Host = HostOf(settings.Server);
+  options.Port = settings.Port;
+  if (settings.Protocol == mpPipe) options.Protocol = MYSQL_PROTOCOL_PIPE;
+  if (settings.Protocol == mpTCP) options.Protocol = MYSQL_PROTOCOL_TCP;
+  if (settings.Protocol == mpMemory) options.Protocol = MYSQL_PROTOCOL_MEMORY;
+  options.User = settings.Username;
+  options.Password = settings.Password;
+  options.Database = settings.Database;
+  if (!settings.Charset.empty()) options.Charset = CharsetOf(settings);
+  options.ConnectTimeout = settings.ConnectionTimeout;
+  options.Compress = settings.Compress;
+  options.Interactive = settings.Interactive;
+  options.IPVersion = settings.IPVersion;
+  options.Proxy = settings.Proxy;
+  options.SSL = settings.SSL;
+  options.SSL.Enabled |= settings.Protocol == mpSSL || settings.Protocol == mpSSLHttp;
+  return options;
+}
+
+void KillQueryOf(TMySqlOptions options, uint32_t threadId) {
+  options.Database.clear();
+  options.Interrupt = nullptr;
+  TMySQLAPIDirect other;
+  other.Connect(options);
+  other.KillQuery(threadId);
+}
+
+}  // namespace
+
+TMySQLConnection::TMySQLConnection() : api_(std::make_unique<TMySQLAPIDirect>()) {}
+
+void TMySQLConnection::Connect(const TMySQLSettings& settings) {
+  if (IsConnected()) return;
+  options_ = OptionsOf(settings);
+  database_ = options_.Database;
+  inTransaction_ = false;
+  // The copy knows the way to the server for as long as the session lasts.
+  options_.Interrupt = [options = options_](uint32_t threadId) { KillQueryOf(options, threadId); };
+  api_->Connect(options_);
+  try {
+    version_ = ParseMySQLVersion(api_->ServerVersion());
+    // Servers may be set to ignore the character set of the login. The server gives up on an application that pauses
+    // in the middle of a result; a minute is short for that.
+    std::string setup = "SET NAMES " + options_.Charset + ", net_write_timeout = 3600";
+    if (isolationLevel_ != ilReadCommitted)
+      setup.append("; SET SESSION TRANSACTION ISOLATION LEVEL ").append(LevelName(isolationLevel_));
+    if (readOnly_) setup.append("; ").append(AccessModeSQL());
+    Execute(setup);
+  } catch (...) {
+    api_->Close();
+    throw;
+  }
+}
+
+void TMySQLConnection::Disconnect() {
+  api_->Close();
+  inTransaction_ = false;
+}
+
+void TMySQLConnection::Execute(std::string_view sql) {
+  const auto answer = Query(sql, options_.ConnectTimeout);
+  while (answer->NextResult()) {
+  }
+}
+
+std::optional<std::string> TMySQLConnection::SingleValue(std::string_view sql, size_t column) {
+  const auto answer = Query(sql, options_.ConnectTimeout);
+  if (column >= answer->Fields().size() || !answer->Fetch()) return std::nullopt;
+  const TWireValue& value = answer->Row()[column];
+  if (value.IsNull()) return std::nullopt;
+  return std::string(value.Text());
+}
+
+void TMySQLConnection::KillQuery() {
+  options_.Interrupt(api_->ThreadId());
+}
+
+void TMySQLConnection::SetDatabase(const std::string& name) {
+  if (name == database_) return;
+  if (IsConnected() && !name.empty()) api_->SelectDatabase(name);
+  database_ = name;
+}
+
+void TMySQLConnection::SetIsolationLevel(TZnIsolationLevel level) {
+  if (IsConnected()) Execute("SET SESSION TRANSACTION ISOLATION LEVEL " + std::string(LevelName(level)));
+  isolationLevel_ = level;
+}
+
+void TMySQLConnection::SetReadOnly(bool on) {
+  if (on == readOnly_) return;
+  readOnly_ = on;
+  if (IsConnected()) Execute(AccessModeSQL());
+}
+
+std::string TMySQLConnection::AccessModeSQL() const {
+  if (std::tie(version_.Major, version_.Minor, version_.Release) < std::tuple(5, 6, 5))
+    throw Exception(
+        kelvorn::Format("Readonly transactions are not supported by the database. Server version: %d.%d.%d",
+                        version_.Major, version_.Minor, version_.Release));
+  return readOnly_ ? "SET SESSION TRANSACTION READ ONLY" : "SET SESSION TRANSACTION READ WRITE";
+}
+
+bool TMySQLConnection::StartTransaction(TZnIsolationLevel level) {
+  const std::lock_guard guard(transactionLock_);
+  if (InTransaction()) return false;
+  Execute("SET TRANSACTION ISOLATION LEVEL " + std::string(LevelName(level)) + "; BEGIN");
+  inTransaction_ = true;
+  return true;
+}
+
+void TMySQLConnection::EndTransaction(std::string_view sql) {
+  const std::lock_guard guard(transactionLock_);
+  if (!InTransaction()) return;
+  Execute(sql);
+  inTransaction_ = false;
+}
+
+}  // namespace rynx

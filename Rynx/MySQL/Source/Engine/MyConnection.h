@@ -1,0 +1,73 @@
+// The engine's connection: one server session with its settings and its transaction.
+#pragma once
+
+#include <atomic>
+#include <mutex>
+#include <optional>
+
+#include "Engine/MyConnectionString.h"
+#include "Engine/MyTypeMap.h"
+#include "Protocol/MySqlApi.h"
+
+namespace rynx {
+
+enum class TZnIsolationLevel : uint8_t { ilReadUnCommitted, ilReadCommitted, ilRepeatableRead, ilIsolated };
+using enum TZnIsolationLevel;
+
+// Any thread may call any function; each statement that runs here has the session to itself until its first answer.
+// Failures of the server and of the line are EMySqlException.
+class TMySQLConnection {
+ public:
+  TMySQLConnection();
+
+  // Does nothing when connected. A failed connect leaves the connection closed and ready for another.
+  void Connect(const TMySQLSettings& settings);
+  void Disconnect();
+  bool IsConnected() const { return api_->Connected(); }
+
+  // Runs the text and hands out its answer; the time-out is in seconds, 0 for none.
+  std::unique_ptr<TMySqlAnswer> Query(std::string_view sql, int timeout) { return api_->Query(sql, timeout); }
+  std::unique_ptr<TMySqlPrepared> Prepare(std::string_view sql, int timeout) { return api_->Prepare(sql, timeout); }
+  // For the driver's own statements, under the connection time-out: one without rows, and one value of the first row
+  // (nothing when there is no row or the value is NULL).
+  void Execute(std::string_view sql);
+  std::optional<std::string> SingleValue(std::string_view sql, size_t column = 0);
+
+  // Ends what this session is running, over a connection of its own. The session and its transaction go on.
+  void KillQuery();
+
+  const std::string& Database() const { return database_; }
+  void SetDatabase(const std::string& name);
+
+  // For the statements that follow: at once when connected, else with the next connect.
+  void SetIsolationLevel(TZnIsolationLevel level);
+  void SetReadOnly(bool on);
+
+  // The transaction that the driver itself began. It ends with a lost connection.
+  bool InTransaction() const { return inTransaction_ && IsConnected(); }
+  // Begins one unless it runs already; answers whether it began one.
+  bool StartTransaction(TZnIsolationLevel level);
+  void Commit() { EndTransaction("COMMIT"); }
+  void Rollback() { EndTransaction("ROLLBACK"); }
+
+  const TMySQLVersion& Version() const { return version_; }
+  const std::string& Charset() const { return options_.Charset; }
+  int MaxCharacterBytes() const { return GetCharsetMaxLength(options_.Charset); }
+  // Whether a backslash in a text literal stands for itself.
+  bool NoBackslashEscapes() const { return (api_->ServerStatus() & stNoBackslashEscapes) != 0; }
+
+ private:
+  std::string AccessModeSQL() const;
+  void EndTransaction(std::string_view sql);
+
+  std::unique_ptr<TMySQLAPI> api_;
+  TMySqlOptions options_;
+  TMySQLVersion version_;
+  std::string database_;
+  TZnIsolationLevel isolationLevel_ = ilReadCommitted;
+  bool readOnly_ = false;
+  std::mutex transactionLock_;
+  std::atomic<bool> inTransaction_ = false;
+};
+
+}  // namespace rynx
