@@ -5,6 +5,8 @@
 
 #include <algorithm>
 
+#include "Base/Module.h"
+
 namespace odbc {
 namespace {
 
@@ -74,14 +76,10 @@ rynx::TKeywordValues ReadConnectionString(std::string_view text) {
 
 std::optional<std::string> ShowLoginPrompt(void* parentWindow, std::string_view connectionString) {
   // The setup library lies beside the driver and is named after it.
-  Dl_info self{};
-  dladdr(reinterpret_cast<void*>(&ShowLoginPrompt), &self);
-  std::string path = self.dli_fname ? self.dli_fname : "";
-  const size_t nameStart = path.rfind('/') + 1;
-  if (const size_t dot = path.find('.', nameStart); dot != std::string::npos) path.replace(dot, 1, "Setup.");
-  const std::string name = path.substr(nameStart);
+  std::string name = kelvorn::GetOwnModuleName();
+  if (const size_t dot = name.find('.'); dot != std::string::npos) name.replace(dot, 1, "Setup.");
 
-  void* const library = dlopen(path.c_str(), RTLD_NOW);
+  void* const library = dlopen((kelvorn::GetOwnModuleFolder() + name).c_str(), RTLD_NOW);
   if (!library) throw EODBCError(ssHY000, name + " can't be loaded");
   const auto configConnection = reinterpret_cast<TConfigConnectionW*>(dlsym(library, "ConfigConnectionW"));
   if (!configConnection) throw EODBCError(ssHY000, name + " can't be init");
