@@ -1,0 +1,4 @@
+// Dates and times, as sources and as destinations.
+#pragma once
+
+#include "Convert/Converter.h"

@@ -1,0 +1,4 @@
+// Byte strings and binary large objects.
+#pragma once
+
+#include "Convert/Converter.h"

@@ -1,0 +1,4 @@
+// Texts, memos and GUIDs.
+#pragma once
+
+#include "Convert/Converter.h"

@@ -1,0 +1,26 @@
+// Where conversions end: a value is written to its destination, whole, cut or not at all.
+#pragma once
+
+#include "Base/Bytes.h"
+#include "Convert/ConvertInfo.h"
+
+namespace rynx {
+
+// Writes a value of fixed size. A status other than csSuccess says that it is only the best that could be had: it is
+// then written when errors are ignored.
+template <class T>
+TConvertStatus PutValue(TConvertInfo& info, const T& value, TConvertStatus status = csSuccess) {
+  if (status == csSuccess || info.IgnoreConvertErrors) kelvorn::Store<T>(info.Dest, value);
+  return status;
+}
+
+// Write what a text or bytes have from SourceOffset on to a text, byte string or large object, as TConvertInfo tells.
+// `cut` is the answer when the room does not suffice.
+TConvertStatus PutText(TDataType dest, TConvertInfo& info, std::string_view text,
+                       TConvertStatus cut = csStringTruncated);
+TConvertStatus PutText(TDataType dest, TConvertInfo& info, std::u16string_view text,
+                       TConvertStatus cut = csStringTruncated);
+TConvertStatus PutRaw(TDataType dest, TConvertInfo& info, kelvorn::TByteView bytes,
+                      TConvertStatus cut = csBinaryTruncated);
+
+}  // namespace rynx

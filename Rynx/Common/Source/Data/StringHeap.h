@@ -1,0 +1,22 @@
+// Memory for the texts and bytes that records hold by pointer.
+#pragma once
+
+#include <cstddef>
+#include <memory_resource>
+
+namespace rynx {
+
+// Cuts buffers out of large blocks and gives them all back at once: a value that is replaced keeps its memory until
+// then. Belongs to one thread at a time.
+class TStringHeap {
+ public:
+  void* NewBuf(size_t size) { return blocks_.allocate(size, alignof(char16_t)); }
+  void Clear() { blocks_.release(); }
+
+ private:
+  static constexpr size_t kFirstBlock = 16 * 1024;
+
+  std::pmr::monotonic_buffer_resource blocks_{kFirstBlock};
+};
+
+}  // namespace rynx
