@@ -170,6 +170,8 @@ bool SetHeaderField(TODBCDescriptors& descriptors, SQLSMALLINT field, SQLPOINTER
       if (static_cast<SQLSMALLINT>(number) < 0) throw EODBCError(ss07009);
       Visit(descriptors, [&](auto& stored) { stored.SetCount(static_cast<SQLUSMALLINT>(number)); });
       return true;
+    case SQL_DESC_ALLOC_TYPE:
+      throw EODBCError(ssHY091);
     default:
       return false;
   }
