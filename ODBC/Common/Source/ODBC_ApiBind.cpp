@@ -30,7 +30,7 @@ void SetSizes(TIPDesc& record, SQLULEN columnSize, SQLSMALLINT decimalDigits, SQ
   constexpr SQLSMALLINT kScaleBits = 0x3F;
   const SQLSMALLINT type = record.ConciseType();
   const auto length = static_cast<SQLLEN>(columnSize);
-  if (HasScale(type) || IsIntegerType(type)) {
+  if (IsNumber(type)) {
     record.SetPrecision(static_cast<SQLSMALLINT>(columnSize));
     record.SetScale(decimalDigits & kScaleBits);
   } else if (type == SQL_CHAR || type == SQL_VARCHAR) {

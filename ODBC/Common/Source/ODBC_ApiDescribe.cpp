@@ -130,9 +130,8 @@ SQLRETURN SQL_API SQLDescribeParam(SQLHSTMT handle, SQLUSMALLINT number, SQLSMAL
       unknown.SetLength(GetMaxColumnSize(SQL_WVARCHAR));
     }
     const SQLSMALLINT conciseType = parameter->ConciseType();
-    const bool isNumber = HasScale(conciseType) || IsIntegerType(conciseType);
     Answer(type, GetConciseTypeByVer(conciseType, statement.Connection().Behavior()));
-    Answer(size, isNumber ? parameter->Precision() : parameter->Length());
+    Answer(size, IsNumber(conciseType) ? parameter->Precision() : parameter->Length());
     Answer(digits, HasSeconds(conciseType) ? parameter->Precision() : parameter->Scale());
     Answer(nullable, SQL_NULLABLE);
   });

@@ -31,8 +31,7 @@ SQLLEN CharacterSize(SQLSMALLINT type) {
 }
 
 bool HasPrecision(SQLSMALLINT conciseType) {
-  return conciseType == SQL_C_DEFAULT || HasScale(conciseType) || IsIntegerType(conciseType) ||
-         HasSeconds(conciseType);
+  return conciseType == SQL_C_DEFAULT || IsNumber(conciseType) || HasSeconds(conciseType);
 }
 
 }  // namespace
@@ -197,7 +196,7 @@ TIRDesc Describe(const TAppDesc& record) {
 TIRDesc Describe(const TIPDesc& record) {
   const TODBCTypeInfo& info = FindTypeInfo(record.ConciseType(), stNone);
   TIRDesc answer = DescribeStored(record);
-  answer.Unsigned = !IsSigned(record.InternalType());
+  answer.Unsigned = !IsNumber(record.ConciseType());
   answer.FixedPrecScale = HasScale(record.ConciseType());
   answer.Nullable = SQL_NULLABLE;
   answer.ParameterType = record.ParameterType;
@@ -212,7 +211,6 @@ TIRDesc Describe(const TMySQLFieldDesc& field, int odbcVersion) {
   const SQLSMALLINT conciseType = ConciseTypeOf(field);
   const auto [type, subCode] = ConvertConciseTypeToSqlType(conciseType);
   const SQLLEN length = LengthOf(field);
-  const bool isNumber = HasScale(conciseType) || IsIntegerType(conciseType);
   const TODBCTypeInfo& info = FindTypeInfo(conciseType, field.SubDataType);
 
   TIRDesc answer;
@@ -223,10 +221,10 @@ TIRDesc Describe(const TMySQLFieldDesc& field, int odbcVersion) {
   answer.OctetLength = GetOctetLength(conciseType, length);
   answer.ColumnSize = GetColumnSize(conciseType, length, field.Scale);
   answer.DisplaySize = GetDisplaySize(conciseType, length, field.Scale, field.IsUnsigned);
-  answer.Precision = isNumber ? answer.ColumnSize : 0;
+  answer.Precision = IsNumber(conciseType) ? answer.ColumnSize : 0;
   answer.Scale = HasScale(conciseType) || HasSeconds(conciseType) ? field.Scale : 0;
   answer.NumPrecRadix = GetNumPrecRadix(conciseType);
-  answer.Unsigned = field.IsUnsigned || !IsSigned(field.DataType);
+  answer.Unsigned = field.IsUnsigned || !IsNumber(conciseType);
   answer.AutoUniqueValue = field.IsAutoIncrement;
   answer.Searchable = info.Searchable();
   answer.Updatable = field.ReadOnly ? SQL_ATTR_READONLY : SQL_ATTR_WRITE;
@@ -248,7 +246,6 @@ TIRDesc DescribeBookmark() {
   TIRDesc answer;
   answer.ConciseType = answer.Type = SQL_BINARY;
   answer.Length = answer.OctetLength = answer.ColumnSize = answer.DisplaySize = kSize;
-  answer.Unsigned = SQL_TRUE;
   return answer;
 }
 

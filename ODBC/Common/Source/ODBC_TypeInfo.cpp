@@ -250,7 +250,7 @@ SQLLEN GetOctetLength(SQLSMALLINT conciseType, SQLLEN length) {
 
 SQLSMALLINT GetNumPrecRadix(SQLSMALLINT conciseType) {
   if (conciseType == SQL_BIT) return 2;
-  return HasScale(conciseType) || IsIntegerType(conciseType) ? 10 : 0;
+  return IsNumber(conciseType) ? 10 : 0;
 }
 
 }  // namespace odbc

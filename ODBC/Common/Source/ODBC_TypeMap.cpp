@@ -220,11 +220,6 @@ bool IsTextOrBinary(SQLSMALLINT conciseType) {
                                SQL_BINARY, SQL_VARBINARY, SQL_LONGVARBINARY});
 }
 
-bool IsSigned(TDataType type) {
-  return (type >= dtInt8 && type <= dtInt64) || (type >= dtSingle && type <= dtFMTBCD) || type == dtNumeric ||
-         type == dtDecimal;
-}
-
 SQLLEN GetDefBufferSize(SQLSMALLINT cType) {
   return static_cast<SQLLEN>(FixedSize(ConvertCTypeToInternalType(cType).value_or(dtUnknown)));
 }

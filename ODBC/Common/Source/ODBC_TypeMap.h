@@ -44,9 +44,11 @@ bool HasSeconds(SQLSMALLINT conciseType);
 // Types with a precision and a scale of their own.
 bool HasScale(SQLSMALLINT conciseType);
 bool IsIntegerType(SQLSMALLINT conciseType);
+inline bool IsNumber(SQLSMALLINT conciseType) {
+  return HasScale(conciseType) || IsIntegerType(conciseType);
+}
 // Types whose values can be read and sent in pieces.
 bool IsTextOrBinary(SQLSMALLINT conciseType);
-bool IsSigned(rynx::TDataType type);
 
 // Bytes of a value of a C type that has a fixed size; 0 for texts, bytes and SQL_C_DEFAULT.
 SQLLEN GetDefBufferSize(SQLSMALLINT cType);
