@@ -12,16 +12,6 @@ namespace {
 using S = TODBCStatement;
 using V = SQLULEN;  // every value travels as 64 bits, whether a number or a pointer
 
-template <class T>
-V Value(T* pointer) {
-  return reinterpret_cast<V>(pointer);
-}
-
-template <class T>
-void Set(T*& pointer, V value) {
-  pointer = reinterpret_cast<T*>(value);
-}
-
 V Unsupported(S&) {
   throw EODBCError(ssHYC00);
 }
@@ -125,19 +115,41 @@ void RefuseDescriptor(S&, V) {
   throw EODBCError(ssHY017);
 }
 
-// Asked and set by some applications, defined by no standard.
-constexpr SQLINTEGER kUnknown1227 = 1227, kUnknown1228 = 1228, kUnknown1230 = 1230;
-
-constexpr struct TAttribute {
+struct TAttribute {
   SQLINTEGER Id;
   V (*Get)(S&);
   void (*Set)(S&, V);
-} kAttributes[] = {
+};
+
+// An attribute that is a header field of one of the statement's descriptors.
+template <auto Descriptors, auto Field>
+constexpr TAttribute Header(SQLINTEGER id) {
+  return {id, [](S& s) { return reinterpret_cast<V>((s.*Descriptors)().*Field); },
+          [](S& s, V value) {
+            auto& field = (s.*Descriptors)().*Field;
+            field = reinterpret_cast<std::remove_reference_t<decltype(field)>>(value);
+          }};
+}
+
+template <auto Descriptors>
+constexpr TAttribute BindType(SQLINTEGER id) {
+  return {id, [](S& s) -> V { return (s.*Descriptors)().BindType(); },
+          [](S& s, V value) { (s.*Descriptors)().SetBindType(static_cast<SQLLEN>(value)); }};
+}
+
+template <auto Descriptors>
+V Handle(S& statement) {
+  return reinterpret_cast<V>((statement.*Descriptors)().Handle());
+}
+
+using D = TODBCDescriptors;
+
+constexpr TAttribute kAttributes[] = {
     {SQL_ATTR_QUERY_TIMEOUT, [](S& s) { return s.QueryTimeout; },
      [](S& s, V value) { s.QueryTimeout = static_cast<SQLUINTEGER>(value); }},
     {SQL_ATTR_MAX_ROWS, [](S& s) { return s.MaxRows; }, SetMaxRows},
-    {SQL_ATTR_NOSCAN, Nothing, Ignore},
     {SQL_ATTR_MAX_LENGTH, Nothing, [](S& s, V) { s.Diagnostics().Add(ss01S02); }},
+    {SQL_ATTR_NOSCAN, Nothing, Ignore},
     {SQL_ATTR_METADATA_ID, [](S& s) -> V { return s.MetadataId; },
      [](S& s, V value) { s.MetadataId = value == SQL_TRUE; }},
     {SQL_ATTR_ENABLE_AUTO_IPD, Nothing, Refuse},
@@ -151,47 +163,34 @@ constexpr struct TAttribute {
     {SQL_ATTR_RETRIEVE_DATA, [](S& s) -> V { return s.RetrieveData; },
      [](S& s, V value) { s.RetrieveData = value == SQL_RD_ON; }},
     {SQL_ATTR_USE_BOOKMARKS, [](S& s) -> V { return static_cast<V>(s.UseBookmarks); }, SetUseBookmarks},
-    {SQL_ATTR_FETCH_BOOKMARK_PTR, [](S& s) { return Value(s.FetchBookmarkPtr); },
-     [](S& s, V value) { Set(s.FetchBookmarkPtr, value); }},
+    {SQL_ATTR_FETCH_BOOKMARK_PTR, [](S& s) { return reinterpret_cast<V>(s.FetchBookmarkPtr); },
+     [](S& s, V value) { s.FetchBookmarkPtr = reinterpret_cast<SQLPOINTER>(value); }},
     {SQL_ATTR_ROW_NUMBER, GetRowNumber, Refuse},
 
-    {SQL_ATTR_ROW_ARRAY_SIZE, [](S& s) { return s.ARD().ArraySize; },
-     [](S& s, V value) { s.ARD().ArraySize = value; }},
-    {SQL_ROWSET_SIZE, [](S& s) { return s.ARD().RowsetSize; }, [](S& s, V value) { s.ARD().RowsetSize = value; }},
-    {SQL_ATTR_ROW_BIND_TYPE, [](S& s) -> V { return s.ARD().BindType(); },
-     [](S& s, V value) { s.ARD().SetBindType(value); }},
-    {SQL_ATTR_ROW_BIND_OFFSET_PTR, [](S& s) { return Value(s.ARD().BindOffsetPtr); },
-     [](S& s, V value) { Set(s.ARD().BindOffsetPtr, value); }},
-    {SQL_ATTR_ROW_OPERATION_PTR, [](S& s) { return Value(s.ARD().ArrayStatusPtr); },
-     [](S& s, V value) { Set(s.ARD().ArrayStatusPtr, value); }},
-    {SQL_ATTR_ROW_STATUS_PTR, [](S& s) { return Value(s.IRD().ArrayStatusPtr); },
-     [](S& s, V value) { Set(s.IRD().ArrayStatusPtr, value); }},
-    {SQL_ATTR_ROWS_FETCHED_PTR, [](S& s) { return Value(s.IRD().RowsProcessedPtr); },
-     [](S& s, V value) { Set(s.IRD().RowsProcessedPtr, value); }},
+    Header<&S::ARD, &D::ArraySize>(SQL_ATTR_ROW_ARRAY_SIZE),
+    Header<&S::ARD, &D::RowsetSize>(SQL_ROWSET_SIZE),
+    Header<&S::ARD, &D::BindOffsetPtr>(SQL_ATTR_ROW_BIND_OFFSET_PTR),
+    Header<&S::ARD, &D::ArrayStatusPtr>(SQL_ATTR_ROW_OPERATION_PTR),
+    Header<&S::IRD, &D::ArrayStatusPtr>(SQL_ATTR_ROW_STATUS_PTR),
+    Header<&S::IRD, &D::RowsProcessedPtr>(SQL_ATTR_ROWS_FETCHED_PTR),
+    BindType<&S::ARD>(SQL_ATTR_ROW_BIND_TYPE),
+    Header<&S::APD, &D::ArraySize>(SQL_ATTR_PARAMSET_SIZE),
+    Header<&S::APD, &D::BindOffsetPtr>(SQL_ATTR_PARAM_BIND_OFFSET_PTR),
+    Header<&S::APD, &D::ArrayStatusPtr>(SQL_ATTR_PARAM_OPERATION_PTR),
+    Header<&S::IPD, &D::ArrayStatusPtr>(SQL_ATTR_PARAM_STATUS_PTR),
+    Header<&S::IPD, &D::RowsProcessedPtr>(SQL_ATTR_PARAMS_PROCESSED_PTR),
+    BindType<&S::APD>(SQL_ATTR_PARAM_BIND_TYPE),
 
-    {SQL_ATTR_PARAMSET_SIZE, [](S& s) { return s.APD().ArraySize; },
-     [](S& s, V value) { s.APD().ArraySize = value; }},
-    {SQL_ATTR_PARAM_BIND_TYPE, [](S& s) -> V { return s.APD().BindType(); },
-     [](S& s, V value) { s.APD().SetBindType(value); }},
-    {SQL_ATTR_PARAM_BIND_OFFSET_PTR, [](S& s) { return Value(s.APD().BindOffsetPtr); },
-     [](S& s, V value) { Set(s.APD().BindOffsetPtr, value); }},
-    {SQL_ATTR_PARAM_OPERATION_PTR, [](S& s) { return Value(s.APD().ArrayStatusPtr); },
-     [](S& s, V value) { Set(s.APD().ArrayStatusPtr, value); }},
-    {SQL_ATTR_PARAM_STATUS_PTR, [](S& s) { return Value(s.IPD().ArrayStatusPtr); },
-     [](S& s, V value) { Set(s.IPD().ArrayStatusPtr, value); }},
-    {SQL_ATTR_PARAMS_PROCESSED_PTR, [](S& s) { return Value(s.IPD().RowsProcessedPtr); },
-     [](S& s, V value) { Set(s.IPD().RowsProcessedPtr, value); }},
-
-    {SQL_ATTR_APP_ROW_DESC, [](S& s) { return Value(s.ARD().Handle()); },
-     [](S& s, V value) { s.SetARD(FindDescriptors(s, s.OwnARD(), value)); }},
-    {SQL_ATTR_APP_PARAM_DESC, [](S& s) { return Value(s.APD().Handle()); },
+    {SQL_ATTR_APP_ROW_DESC, Handle<&S::ARD>, [](S& s, V value) { s.SetARD(FindDescriptors(s, s.OwnARD(), value)); }},
+    {SQL_ATTR_APP_PARAM_DESC, Handle<&S::APD>,
      [](S& s, V value) { s.SetAPD(FindDescriptors(s, s.OwnAPD(), value)); }},
-    {SQL_ATTR_IMP_ROW_DESC, [](S& s) { return Value(s.IRD().Handle()); }, RefuseDescriptor},
-    {SQL_ATTR_IMP_PARAM_DESC, [](S& s) { return Value(s.IPD().Handle()); }, RefuseDescriptor},
+    {SQL_ATTR_IMP_ROW_DESC, Handle<&S::IRD>, RefuseDescriptor},
+    {SQL_ATTR_IMP_PARAM_DESC, Handle<&S::IPD>, RefuseDescriptor},
 
-    {kUnknown1227, Unsupported, Ignore},
-    {kUnknown1228, Unsupported, Ignore},
-    {kUnknown1230, Nothing, Ignore},
+    // Asked for and set by some applications, defined by no standard.
+    {1227, Unsupported, Ignore},
+    {1228, Unsupported, Ignore},
+    {1230, Nothing, Ignore},
 };
 
 const TAttribute& Find(SQLINTEGER id) {
