@@ -1,16 +1,26 @@
 // SQLGetTypeInfo, SQLTables, SQLColumns, SQLColumnPrivileges, SQLTablePrivileges, SQLPrimaryKeys, SQLForeignKeys,
 // SQLSpecialColumns, SQLStatistics, SQLProcedures, SQLProcedureColumns
 #include "ODBC_Call.h"
-#include "ODBC_Connection.h"
+#include "ODBC_Environment.h"
 
 using namespace odbc;
 
-SQLRETURN SQL_API SQLGetTypeInfoW(SQLHSTMT handle, SQLSMALLINT) {
-  return NotYet<TODBCStatement>(handle);
+namespace {
+
+SQLRETURN GetTypeInfo(SQLHSTMT handle, SQLSMALLINT type) {
+  return Call<TODBCStatement>(handle, [&](TODBCStatement& statement) {
+    if (statement.State() >= ssFetching) throw EODBCError(ss24000);
+    statement.OpenRows(TypeInfoColumns(), TypeInfoRows(type, statement.Connection().Environment().Version));
+  });
 }
 
-SQLRETURN SQL_API SQLGetTypeInfo(SQLHSTMT handle, SQLSMALLINT) {
-  return NotYet<TODBCStatement>(handle);
+}  // namespace
+
+SQLRETURN SQL_API SQLGetTypeInfoW(SQLHSTMT handle, SQLSMALLINT type) {
+  return GetTypeInfo(handle, type);
+}
+SQLRETURN SQL_API SQLGetTypeInfo(SQLHSTMT handle, SQLSMALLINT type) {
+  return GetTypeInfo(handle, type);
 }
 
 SQLRETURN SQL_API SQLTablesW(SQLHSTMT handle, SQLWCHAR*, SQLSMALLINT, SQLWCHAR*, SQLSMALLINT, SQLWCHAR*, SQLSMALLINT,

@@ -9,6 +9,7 @@
 #include "Engine/MyCommand.h"
 #include "ODBC_ColumnReader.h"
 #include "ODBC_Descriptors.h"
+#include "ODBC_TypeInfo.h"
 #include "SQL/StatementText.h"
 
 namespace odbc {
@@ -80,6 +81,8 @@ class TODBCStatement : public TODBCObject {
   void DescribeResult();
   // Runs the text with the values of the bound parameters.
   SQLRETURN Execute();
+  // Opens a result that the driver makes itself, in place of the statement's text.
+  void OpenRows(std::span<const TCatalogColumn> columns, std::vector<TCatalogRow> rows);
   // Moves to the next result; SQL_NO_DATA behind the last one.
   SQLRETURN MoreResults();
   // Closes the cursor. The text stays.

@@ -20,6 +20,11 @@ void TMySQLCommand::Execute(std::string_view sql) {
   Take(connection_.Query(sql, Timeout));
 }
 
+void TMySQLCommand::Open(std::unique_ptr<TMySqlAnswer> answer) {
+  Close();
+  answer_ = std::move(answer);
+}
+
 bool TMySQLCommand::NextResult() {
   auto answer = std::move(answer_);
   if (!answer) return false;

@@ -17,6 +17,8 @@ class TMySQLCommand {
   // Runs the text and stands at its first result that has columns, or behind the last one. Results without columns
   // are passed over, their changed rows counted.
   void Execute(std::string_view sql);
+  // Stands at an answer that the driver has made itself.
+  void Open(std::unique_ptr<TMySqlAnswer> answer);
   // Moves on to the next result that has columns. False when there is none; the command is closed then.
   bool NextResult();
   // Gives up what is left of the results.
