@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <utility>
 
 namespace kelvorn {
 
@@ -57,5 +58,17 @@ struct TLessNoCase {
 
 // Without the blanks and control characters (codes up to 32) at both ends.
 std::string_view Trim(std::string_view text);
+
+// What textOf makes of each part, with the separator in between.
+template <class TParts, class TTextOf>
+std::string Join(const TParts& parts, std::string_view separator, TTextOf textOf) {
+  std::string text;
+  bool isFirst = true;
+  for (const auto& part : parts) {
+    if (!std::exchange(isFirst, false)) text += separator;
+    text += textOf(part);
+  }
+  return text;
+}
 
 }  // namespace kelvorn
