@@ -1,11 +1,9 @@
 #include <gtest/gtest.h>
 #include <openssl/objects.h>
 
-#include <functional>
-
 #include "ASN1/Compiler.h"
 #include "ASN1/Values.h"
-#include "Base/Errors.h"
+#include "ErrorOf.h"
 #include "OpenSSL.h"
 
 using namespace kelvorn;
@@ -14,16 +12,6 @@ namespace {
 
 std::string Hex(TByteView bytes) {
   return BytesToHex(bytes, ' ');
-}
-
-// The code of the error that the action ends with.
-TKvErrorCode ErrorOf(const std::function<void()>& action) {
-  try {
-    action();
-  } catch (const EKvError& error) {
-    return error.ErrorCode();
-  }
-  return seSuccess;
 }
 
 }  // namespace

@@ -6,8 +6,8 @@
 #include <memory>
 #include <random>
 
-#include "Base/Errors.h"
 #include "Crypto/BigInteger.h"
+#include "ErrorOf.h"
 
 inline kelvorn::TBigInteger Hex(std::string_view text) {
   return kelvorn::TBigInteger(text, 16);
@@ -43,15 +43,4 @@ inline kelvorn::TBigInteger RandomNumber(std::mt19937_64& random, size_t maxWord
     word = kind == 0 ? 0 : kind == 1 ? ~uint64_t{0} : kind == 2 ? uint64_t{1} << 63 : random();
   }
   return kelvorn::TBigInteger(words, random() % 2 != 0);
-}
-
-// The code of the error that a call raises, seSuccess when it raises none.
-template <class F>
-kelvorn::TKvErrorCode ErrorOf(F&& call) {
-  try {
-    call();
-  } catch (const kelvorn::EKvError& error) {
-    return error.ErrorCode();
-  }
-  return kelvorn::seSuccess;
 }
