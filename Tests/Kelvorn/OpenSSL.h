@@ -22,7 +22,8 @@ inline kelvorn::TBytes OpenSSL(const std::string& arguments, kelvorn::TByteView 
 }
 
 // A certificate signed by itself, in DER. The options are those of "openssl req -x509".
-inline kelvorn::TBytes NewCertificate(const std::string& options) {
-  return OpenSSL("req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -keyout /dev/null -outform DER " +
-                 options);
+inline kelvorn::TBytes NewCertificate(const std::string& options, kelvorn::TByteView input = {}) {
+  return OpenSSL(
+      "req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -keyout /dev/null -outform DER " + options,
+      input);
 }
