@@ -1,0 +1,49 @@
+// The extensions of certificates, of revocation lists and of their entries. They are only read.
+#pragma once
+
+#include <memory>
+#include <typeinfo>
+
+#include "ASN1/Compiler.h"
+#include "Certificates/AlgorithmIdentifier.h"
+
+namespace kelvorn {
+
+// An extension as it stands in the encoding, which is all there is of an unknown one. Those with a class of their own
+// are decoded as well: a value that does not fit its kind fails with seWrongExtensionData.
+class TKvCertificateExtension {
+ public:
+  TKvCertificateExtension(std::string_view oid, bool critical, TByteView value);
+  virtual ~TKvCertificateExtension() = default;
+
+  const TKvOId& OId() const { return oid_; }
+  // Whoever does not understand a critical extension must refuse the certificate.
+  bool Critical() const { return critical_; }
+  const TBytes& RawData() const { return rawData_; }
+
+  virtual std::string ToString() const;
+
+ protected:
+  TKvASN1Compiler Decode(TKvASN1Description description) const;
+
+ private:
+  TKvOId oid_;
+  bool critical_;
+  TBytes rawData_;
+};
+
+struct TKvExtensions : std::vector<std::shared_ptr<const TKvCertificateExtension>> {
+  TKvExtensions() = default;
+  explicit TKvExtensions(const TKvLexemInfo& sequence);
+
+  // The first extension of exactly this class. Null without one.
+  template <class TExtension>
+  const TExtension* Find() const {
+    for (const auto& extension : *this)
+      if (const auto& found = *extension; typeid(found) == typeid(TExtension))
+        return static_cast<const TExtension*>(&found);
+    return nullptr;
+  }
+};
+
+}  // namespace kelvorn
