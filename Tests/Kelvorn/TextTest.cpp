@@ -100,6 +100,16 @@ TEST(Transcoding, FillsBuffersWithWholeCharacters) {
   }
 }
 
+// Programs announce more room than they have, and get away with it as long as the text fits.
+TEST(Transcoding, TouchesNothingBehindTheText) {
+  for (size_t ascii = 0; ascii < 40; ++ascii) {
+    const std::string text = std::string(ascii, 'a') + "€" + std::string(ascii / 3, 'b') + "é";
+    std::u16string wide(100, u'#');
+    wide.resize(Utf8ToUtf16(text, wide.data(), wide.size()).Written + 20);
+    EXPECT_EQ(wide, Utf8ToUtf16(text) + std::u16string(20, u'#')) << ascii;
+  }
+}
+
 TEST(Text, KnowsWhereCharactersEnd) {
   const struct {
     std::string text;

@@ -10,8 +10,9 @@ namespace {
 
 constexpr char32_t kReplacement = 0xFFFD;
 
-// How many of the 8 bytes from `at` on are ASCII before the first that is not.
-size_t AsciiBytes(const char* at) {
+// How many of the next 8 bytes are ASCII before the first that is not; 0 when there are no 8.
+size_t AsciiBytes(const char* at, const char* end) {
+  if (end - at < 8 || static_cast<uint8_t>(*at) >= 0x80) return 0;
   return std::countr_zero(Load<uint64_t>(at) & 0x8080808080808080) / 8;
 }
 
@@ -62,7 +63,7 @@ size_t Measure(std::string_view utf8, size_t pair) {
   const char *at = utf8.data(), *end = at + utf8.size();
   size_t size = 0;
   while (at != end) {
-    if (const size_t ascii = end - at >= 8 ? AsciiBytes(at) : 0) {
+    if (const size_t ascii = AsciiBytes(at, end)) {
       at += ascii;
       size += ascii;
     } else {
@@ -83,12 +84,15 @@ TTranscoded Utf8ToUtf16(std::string_view from, void* to, size_t capacity) {
     out += 2;
   };
   while (at != end && out != full) {
-    if (end - at >= 8 && full - out >= 16 && AsciiBytes(at) == 8) {
+    // All 8 are written, and those that were not ASCII again later: 24 bytes make 8 units at least, so that nothing
+    // is touched behind the text.
+    const size_t ascii = full - out >= 16 ? AsciiBytes(at, end) : 0;
+    if (ascii == 8 || (ascii > 0 && end - at >= 24)) {
       char16_t units[8];
       for (int i = 0; i < 8; ++i) units[i] = static_cast<uint8_t>(at[i]);
       std::memcpy(out, units, sizeof units);
-      at += 8;
-      out += 16;
+      at += ascii;
+      out += 2 * ascii;
       continue;
     }
     const char* const start = at;

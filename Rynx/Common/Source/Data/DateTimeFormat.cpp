@@ -200,8 +200,8 @@ char* WriteTimeStamp(char* to, const TSQLTimeStamp& value) {
 }
 
 char* WriteFraction(char* to, uint32_t nanoseconds, int digits) {
-  char all[10];
-  WriteNumber(all, nanoseconds % 1'000'000'000, 9);
+  char all[9];
+  for (int i = 9; i-- > 0; nanoseconds /= 10) all[i] = static_cast<char>('0' + nanoseconds % 10);
   *to = '.';
   return std::copy_n(all, digits, to + 1);
 }
