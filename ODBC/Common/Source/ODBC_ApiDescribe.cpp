@@ -10,20 +10,12 @@ using namespace odbc;
 namespace {
 
 // A statement has something to describe once it has a text, and while it does not wait for data.
-void CheckState(const TODBCStatement& statement) {
-  switch (statement.State()) {
-    case ssInactive:
-    case ssNeedParamData:
-    case ssParamDataAvailable:
-    case ssNeedColumnData:
-      throw EODBCError(ssHY010);
-    default:
-      return;
-  }
+void CheckDescribable(const TODBCStatement& statement) {
+  statement.CheckState(TStates(ssInactive, ssNeedParamData, ssParamDataAvailable, ssNeedColumnData), TStates());
 }
 
 TIRDescriptors& DescribedResult(TODBCStatement& statement) {
-  CheckState(statement);
+  CheckDescribable(statement);
   statement.DescribeResult();
   return statement.IRD();
 }
@@ -119,7 +111,7 @@ SQLRETURN SQL_API SQLColAttribute(SQLHSTMT handle, SQLUSMALLINT number, SQLUSMAL
 SQLRETURN SQL_API SQLDescribeParam(SQLHSTMT handle, SQLUSMALLINT number, SQLSMALLINT* type, SQLULEN* size,
                                    SQLSMALLINT* digits, SQLSMALLINT* nullable) {
   return Call<TODBCStatement>(handle, [&](TODBCStatement& statement) {
-    CheckState(statement);
+    CheckDescribable(statement);
     TIPDescriptors& parameters = statement.IPD();
     const TIPDesc* parameter = number > 0 ? parameters.Record(number) : nullptr;
     if (!parameter) throw EODBCError(ss07009);
