@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 #include <openssl/objects.h>
+#include <openssl/x509.h>
 
 #include "ASN1/Compiler.h"
 #include "ASN1/Values.h"
@@ -123,6 +124,43 @@ TEST(ASN1, ReadsCertificates) {
   EXPECT_EQ(ErrorOf([&] { certificate["Nothing"]; }), seLexemNotFound);
 }
 
+TEST(ASN1, ReadsRevocationLists) {
+  X509_CRL* list = X509_CRL_new();
+  X509_CRL_set_version(list, 1);
+  ASN1_TIME* time = ASN1_TIME_set(nullptr, 1700000000);
+  X509_CRL_set1_lastUpdate(list, time);
+  for (const int serialNumber : {5, 6}) {
+    X509_REVOKED* entry = X509_REVOKED_new();
+    ASN1_INTEGER* number = ASN1_INTEGER_new();
+    ASN1_INTEGER_set(number, serialNumber);
+    X509_REVOKED_set_serialNumber(entry, number);
+    X509_REVOKED_set_revocationDate(entry, time);
+    ASN1_INTEGER_free(number);
+    X509_CRL_add0_revoked(list, entry);
+  }
+  EVP_PKEY* key = EVP_EC_gen("P-256");
+  X509_CRL_sign(list, key, EVP_sha256());
+  TBytes data(i2d_X509_CRL(list, nullptr));
+  uint8_t* end = data.data();
+  i2d_X509_CRL(list, &end);
+  EVP_PKEY_free(key);
+  ASN1_TIME_free(time);
+  X509_CRL_free(list);
+
+  TKvASN1Compiler compiler;
+  ASSERT_TRUE(compiler.Parse(asn1_CERTIFICATE_LIST_DESC, data));
+  const auto& entries = compiler["RevokedCertificates"].Values();
+  ASSERT_EQ(entries.size(), 2u);
+  EXPECT_EQ((*entries[1])["UserCertificate"].AsInteger(), 6);
+  EXPECT_EQ((*entries[1])["RevocationDate"].AsDateTime().time_since_epoch().count(), 1700000000);
+  EXPECT_TRUE(compiler["NextUpdate"].IsNull());
+
+  // The same list with its entries left in one piece.
+  const TByteView piece = compiler["RevokedCertificates"].EncodedData();
+  ASSERT_TRUE(compiler.Parse(asn1_PARTIAL_CERTIFICATE_LIST_DESC, data));
+  EXPECT_EQ(compiler["RevokedCertificates"].EncodedData().data(), piece.data());
+}
+
 TEST(ASN1, KeysMatchTheirOwnDescription) {
   const struct {
     TKvASN1Description description;
@@ -139,6 +177,27 @@ TEST(ASN1, KeysMatchTheirOwnDescription) {
       EXPECT_EQ(compiler.Parse(tried.description, key), &made == &tried) << made.options;
     }
   }
+}
+
+// Here encodings stand inside strings, in elements of any type, or bare where a string was expected.
+TEST(ASN1, ReadsNestedEncodings) {
+  const TBytes keyAndCertificate =
+      OpenSSL("req -x509 -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -keyout /dev/stdout -subj /CN=Host");
+  const TBytes file = OpenSSL("pkcs12 -export -certpbe NONE -passout pass:", keyAndCertificate);
+  TKvASN1Compiler container, safes;
+  ASSERT_TRUE(container.Parse(asn1_PFX_DESC, file));
+  ASSERT_TRUE(safes.Parse(asn1_AUTH_SAFE_DESC_EX, container["Content"].AsBytes()));
+  std::string bags;
+  for (const auto& safe : safes["AuthSafes"].Values()) {
+    TKvASN1Compiler contents;
+    ASSERT_TRUE(contents.Parse(asn1_SAFE_CONTENTS_DESC_EX, (*safe)["Content"].AsBytes()));
+    for (const auto& bag : contents["SafeBags"].Values()) bags += (*bag)["BagID"].AsOID() + " ";
+  }
+  EXPECT_EQ(bags, "1.2.840.113549.1.12.10.1.3 1.2.840.113549.1.12.10.1.2 ");
+
+  const TBytes bare = HexToBytes("300b300906022a03a003020105");
+  ASSERT_TRUE(safes.Parse(asn1_AUTH_SAFE_DESC_EX, bare));
+  EXPECT_EQ(Hex((*safes["AuthSafes"].Values()[0])["Content"].AsBytes()), "02 01 05");
 }
 
 // What arrives from a server or a file may be damaged or forged. Each change sits in a block of memory of its exact

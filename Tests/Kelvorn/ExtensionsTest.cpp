@@ -81,22 +81,31 @@ values = SET:values
 country = PRINTABLESTRING:US
 )";
 
-TKvExtensions ReadExtensions(const TBytes& certificate) {
+TKvExtensions ReadEveryExtension() {
+  const TBytes certificate = NewCertificate("-subj /CN=Host -config /dev/stdin", AsBytes(kEveryExtension));
   TKvASN1Compiler compiler;
   EXPECT_TRUE(compiler.Parse(asn1_CERTIFICATE_DESC, certificate));
   return TKvExtensions(compiler["Extensions"]);
 }
 
-// The list with one extension that has this value.
-TKvExtensions ReadValue(std::string_view oid, std::string_view hex) {
+// A list with one extension, whose value ends the encoding.
+TBytes EncodeValue(std::string_view oid, TByteView value) {
   TKvASN1Compiler compiler;
   compiler.Parse(asn1_EXTENSIONS_DESC);
   TKvLexemInfo& extension = compiler.Root().AddValue();
   extension["ExtnID"].SetAsOID(oid);
-  extension["ExtnValue"].SetAsBytes(HexToBytes(hex));
-  const TBytes data = compiler.Build();
-  compiler.Parse(asn1_EXTENSIONS_DESC, data);
+  extension["ExtnValue"].SetAsBytes(value);
+  return compiler.Build();
+}
+
+TKvExtensions ReadList(const TBytes& list) {
+  TKvASN1Compiler compiler;
+  EXPECT_TRUE(compiler.Parse(asn1_EXTENSIONS_DESC, list));
   return TKvExtensions(compiler.Root());
+}
+
+TKvExtensions ReadValue(std::string_view oid, std::string_view hex) {
+  return ReadList(EncodeValue(oid, HexToBytes(hex)));
 }
 
 }  // namespace
@@ -157,8 +166,7 @@ TEST(Extensions, ReadEveryKind) {
        "SHA256\r\nEC\r\n01ff\r\n\r\n"},
       {"1.2.3.4", "0500"},
   };
-  const TKvExtensions extensions =
-      ReadExtensions(NewCertificate("-subj /CN=Host -config /dev/stdin", AsBytes(kEveryExtension)));
+  const TKvExtensions extensions = ReadEveryExtension();
   ASSERT_EQ(extensions.size(), std::size(expected));
   for (size_t i = 0; i < extensions.size(); ++i) {
     EXPECT_EQ(extensions[i]->OId().Value(), expected[i].oid);
@@ -205,4 +213,23 @@ TEST(Extensions, MapReasonCodes) {
   };
   for (const auto& c : cases)
     EXPECT_EQ(ReadValue("2.5.29.21", c.value).Find<TKvCRLReasonCodeExtension>()->CRLReason, c.reason) << c.value;
+}
+
+// As with the certificates themselves, the address sanitizer sees every step outside of a value.
+TEST(Extensions, SurviveDamage) {
+  const auto read = [](const TBytes& list) { ErrorOf([&] { ReadList(list).front()->ToString(); }); };
+  for (const auto& extension : ReadEveryExtension()) {
+    const TBytes& value = extension->RawData();
+    for (size_t size = 0; size < value.size(); ++size)
+      read(EncodeValue(extension->OId().Value(), TByteView(value).first(size)));
+    TBytes list = EncodeValue(extension->OId().Value(), value);
+    for (size_t i = list.size() - value.size(); i < list.size(); ++i) {
+      const uint8_t original = list[i];
+      for (int changed = 0; changed < 256; ++changed) {
+        list[i] = changed;
+        read(list);
+      }
+      list[i] = original;
+    }
+  }
 }

@@ -3,12 +3,13 @@
 
 #include <chrono>
 #include <memory>
-#include <optional>
 
 #include "ASN1/Declaration.h"
 #include "Base/Bytes.h"
 
 namespace kelvorn {
+
+struct TKvASN1Encoding;
 
 // One element, with those inside it. Its tree either holds data that were matched against a description, or is filled
 // with values to be encoded. Data are not copied: what the getters read, and the views they return, live as long as
@@ -65,7 +66,6 @@ class TKvLexemInfo {
  private:
   friend class TKvASN1Compiler;
   using TElements = std::vector<std::unique_ptr<TKvLexemInfo>>;
-  struct TEncoding;
 
   // Items share the declaration of the element that they are repeated in.
   bool IsItem() const { return parent_ && &parent_->declaration_ == &declaration_; }
@@ -77,8 +77,7 @@ class TKvLexemInfo {
   void Store(TBytes content);
 
   // Reading: whether data fit the declaration.
-  static std::optional<TEncoding> TakeEncoding(TByteView& data);
-  bool Match(const TEncoding& encoding);
+  bool Match(const TKvASN1Encoding& encoding);
   bool MatchContent();
   bool MatchChildren(TByteView& data);
   bool MatchItems(TByteView data);

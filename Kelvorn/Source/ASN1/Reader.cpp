@@ -1,6 +1,7 @@
 // Matching data against declarations. All bounds are those of the views: an element's content is the only thing that
 // its inner elements ever see.
 #include <algorithm>
+#include <optional>
 #include <utility>
 
 #include "ASN1/LexemInfo.h"
@@ -8,7 +9,7 @@
 
 namespace kelvorn {
 
-struct TKvLexemInfo::TEncoding {
+struct TKvASN1Encoding {
   uint8_t Identifier;
   TByteView Whole;
   TByteView Content;
@@ -56,10 +57,8 @@ TKvASN1DataType TypeOfIdentifier(uint8_t identifier) {
                                                          : static_cast<TKvASN1DataType>(type - kASN1Types);
 }
 
-}  // namespace
-
 // Nothing when the element does not end inside the data.
-std::optional<TKvLexemInfo::TEncoding> TKvLexemInfo::TakeEncoding(TByteView& data) {
+std::optional<TKvASN1Encoding> TakeEncoding(TByteView& data) {
   TByteView rest = data;
   THeader header = TakeHeader(rest);
   const TByteView content = rest;
@@ -73,15 +72,18 @@ std::optional<TKvLexemInfo::TEncoding> TKvLexemInfo::TakeEncoding(TByteView& dat
   }
   const TByteView whole = data.first(data.size() - rest.size());
   data = rest;
-  return TEncoding{header.Identifier, whole, content.first(header.Length)};
+  return TKvASN1Encoding{header.Identifier, whole, content.first(header.Length)};
 }
+
+}  // namespace
 
 bool TKvLexemInfo::MatchChildren(TByteView& data) {
   for (const auto& child : Children()) {
     if (data.size() >= 2) {
       TByteView rest = data;
-      const auto encoding =
-          child->dataType_ == dtImplicitArray ? TEncoding{0, data, std::exchange(rest, {})} : TakeEncoding(rest);
+      // An implicit array has no header: it is all there is.
+      const auto encoding = child->dataType_ == dtImplicitArray ? TKvASN1Encoding{0, data, std::exchange(rest, {})}
+                                                                : TakeEncoding(rest);
       if (!encoding) return false;
       if (child->declaration_.Accepts(encoding->Identifier)) {
         if (!child->Match(*encoding)) return false;
@@ -94,8 +96,8 @@ bool TKvLexemInfo::MatchChildren(TByteView& data) {
   return true;
 }
 
-bool TKvLexemInfo::Match(const TEncoding& encoding) {
-  TEncoding value = encoding;
+bool TKvLexemInfo::Match(const TKvASN1Encoding& encoding) {
+  TKvASN1Encoding value = encoding;
   // What an ANY with a tag holds is left to its reader.
   if (HasWrapper() && dataType_ != dtAny) {
     TByteView inside = encoding.Content;
