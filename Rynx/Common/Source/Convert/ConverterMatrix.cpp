@@ -4,6 +4,7 @@
 #include "Convert/ConvertNumber.h"
 #include "Convert/ConvertRaw.h"
 #include "Convert/ConvertText.h"
+#include "Convert/ConvertVariant.h"
 
 namespace rynx {
 namespace {

@@ -52,24 +52,25 @@ TConvertStatus PutUnits(TDataType dest, TConvertInfo& info, TByteView source, TC
   return status;
 }
 
-TByteView BytesOf(std::u16string_view text) {
-  return {reinterpret_cast<const uint8_t*>(text.data()), text.size() * 2};
-}
-
 }  // namespace
 
 TConvertStatus PutText(TDataType dest, TConvertInfo& info, std::string_view text, TConvertStatus cut) {
   if (!IsWide(dest)) return PutUnits(dest, info, kelvorn::AsBytes(text), cut);
-  return PutUnits(dest, info, BytesOf(TTextAs<char16_t>(text)), cut);
+  return PutUnits(dest, info, WideBytes(TTextAs<char16_t>(text)), cut);
 }
 
 TConvertStatus PutText(TDataType dest, TConvertInfo& info, std::u16string_view text, TConvertStatus cut) {
-  if (IsWide(dest)) return PutUnits(dest, info, BytesOf(text), cut);
+  if (IsWide(dest)) return PutUnits(dest, info, WideBytes(text), cut);
   return PutUnits(dest, info, kelvorn::AsBytes(TTextAs<char>(text)), cut);
 }
 
 TConvertStatus PutRaw(TDataType dest, TConvertInfo& info, TByteView bytes, TConvertStatus cut) {
   return PutUnits(IsLargeObject(dest) ? dtBlob : dest, info, bytes, cut);
+}
+
+TConvertStatus PutVariant(TConvertInfo& info, Variant value) {
+  *Load<Variant*>(info.Dest) = std::move(value);
+  return csSuccess;
 }
 
 TBlob& BlobAt(const void* slot) {

@@ -3,8 +3,17 @@
 
 #include "Base/Bytes.h"
 #include "Convert/ConvertInfo.h"
+#include "Data/Variant.h"
 
 namespace rynx {
+
+template <class T>
+requires(std::is_trivially_copyable_v<T>) kelvorn::TByteView ValueBytes(const T& value) {
+  return {reinterpret_cast<const uint8_t*>(&value), sizeof value};
+}
+inline kelvorn::TByteView WideBytes(std::u16string_view text) {
+  return {reinterpret_cast<const uint8_t*>(text.data()), text.size() * sizeof(char16_t)};
+}
 
 // Writes a value of fixed size. A status other than csSuccess says that it is only the best that could be had: it is
 // then written when errors are ignored.
@@ -13,6 +22,9 @@ TConvertStatus PutValue(TConvertInfo& info, const T& value, TConvertStatus statu
   if (status == csSuccess || info.IgnoreConvertErrors) kelvorn::Store<T>(info.Dest, value);
   return status;
 }
+
+// Replaces what the variant at the destination holds.
+TConvertStatus PutVariant(TConvertInfo& info, Variant value);
 
 // Write what a text or bytes have from SourceOffset on to a text, byte string or large object, as TConvertInfo tells.
 // `cut` is the answer when the room does not suffice.

@@ -1,0 +1,204 @@
+// Values of all data types, written and shown as text, and conversions between them: what a table of cases needs.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <string>
+
+#include "Convert/ConverterManager.h"
+#include "Convert/Source.h"
+#include "Convert/Store.h"
+
+namespace rynx {
+
+inline void PrintTo(TConvertStatus status, std::ostream* out) {
+  *out << static_cast<int>(status) << " \"" << ConvertStatusMessages[static_cast<size_t>(status)] << '"';
+}
+
+template <class TFunction>
+void WithFixedType(TDataType type, const TFunction& f) {
+  constexpr TTypes<dtInt8, dtUInt8, dtInt16, dtUInt16, dtInt32, dtUInt32, dtInt64, dtUInt64, dtSingle, dtFloat,
+                   dtExtended, dtCurrency, dtBCD, dtFMTBCD, dtBool, dtDate, dtTime, dtDateTime, dtSQLTimeStamp,
+                   dtSQLTimeStampOffset>
+      kFixed;
+  ForEachPair(kFixed, TTypes<dtUnknown>(), [&]<TDataType Type, TDataType>() {
+    if (type == Type) f.template operator()<Type>();
+  });
+}
+
+// Numbers as one writes them; dates and times like 2024-01-31 07:05:09.5, or as the number that holds them.
+template <TDataType Type>
+TValueOf<Type> ParseFixed(const Variant& text) {
+  using T = TValueOf<Type>;
+  const auto moment = IsDateTime(Type) ? text.ToSQLTimeStamp() : std::nullopt;
+  if constexpr (std::is_base_of_v<TSQLTimeStamp, T>) {
+    T value{};
+    static_cast<TSQLTimeStamp&>(value) = moment.value();
+    return value;
+  }
+  if constexpr (std::is_same_v<T, TBcd>) return text.ToBcd().value();
+  if constexpr (std::is_same_v<T, TCurrency>) return {std::llround(text.ToDouble().value() * 10000)};
+  if constexpr (std::is_same_v<T, uint64_t>) return text.ToUInt64().value();
+  if constexpr (std::is_arithmetic_v<T>) {
+    if (!moment) return static_cast<T>(std::is_integral_v<T> ? text.ToInt64().value() : text.ToDouble().value());
+    const int64_t msecs = MSecsOfTimeStamp(*moment);
+    return static_cast<T>(Type == dtDate ? msecs / kMSecsPerDay : Type == dtTime ? msecs % kMSecsPerDay : msecs);
+  }
+}
+
+template <TDataType Type>
+std::string ShowFixed(const void* at) {
+  const auto value = kelvorn::Load<TValueOf<Type>>(at);
+  Variant shown = value;
+  if constexpr (Type == dtDate) {
+    if (value > 0) shown = DateOfDay(value);
+  } else if constexpr (Type == dtDateTime) {
+    if (value >= kMSecsPerDay) shown = TimeStampOfMSecs(static_cast<int64_t>(value));
+  } else if constexpr (Type == dtSQLTimeStampOffset) {
+    return *shown.ToText() + ' ' + std::to_string(value.OffsetMinutes());
+  }
+  return shown.ToText().value_or("none");
+}
+
+// A value where records and applications may have it: at an odd address, between bytes that belong to others.
+class TTestValue {
+ public:
+  // Something old, with room for so many characters or bytes.
+  TTestValue(TDataType type, int64_t room) : type_(type), heap_("old\0\0", 5), variant_("old") {
+    blob_.Write(0, kelvorn::AsBytes("old"));
+    const bool isPointer = IsInHeap(type) || IsLargeObject(type) || type == dtVariant;
+    const auto units = static_cast<size_t>(std::max<int64_t>(room + !IsBytes(type), 0));
+    const size_t size = isPointer         ? sizeof(void*)
+                        : FixedSize(type) ? FixedSize(type)
+                                          : units * Unit() + 2 * HasCount(type);
+    place_.assign(kGuard + size + kGuard, '#');
+    if (isPointer) {
+      const void* to = IsInHeap(type) ? heap_.data() : type == dtVariant ? static_cast<void*>(&variant_) : &blob_;
+      kelvorn::Store<const void*>(Address(), to);
+    }
+  }
+
+  // Texts are given in UTF-8, bytes as they are.
+  TTestValue(TDataType type, std::string_view text) : TTestValue(type, static_cast<int64_t>(text.size())) {
+    WithFixedType(type, [&]<TDataType Type>() { kelvorn::Store<TValueOf<Type>>(Address(), ParseFixed<Type>(text)); });
+    variant_ = text;
+    std::string value(text);
+    if (IsWide(type)) value = kelvorn::AsText(WideBytes(kelvorn::Utf8ToUtf16(text)));
+    length_ = static_cast<int64_t>(value.size() / Unit());
+    blob_.Clear(type == dtWideMemo);
+    blob_.Write(0, kelvorn::AsBytes(value));
+    if (HasCount(type)) value.insert(0, {static_cast<char>(length_), static_cast<char>(length_ >> 8)});
+    if (!IsBytes(type)) value.append(Unit(), '\0');
+    if (IsInHeap(type)) {
+      heap_ = value;
+      kelvorn::Store<const void*>(Address(), heap_.data());
+    } else if (IsText(type) || IsBytes(type) || type == dtGuid) {
+      value.copy(Address(), value.size());
+    }
+  }
+  TTestValue(const TTestValue&) = delete;
+
+  TDataType Type() const { return type_; }
+  char* Address() { return place_.data() + kGuard; }
+  int64_t Length() const { return length_; }
+
+  // As text; of texts and bytes so many units, behind which a text must end.
+  std::string Text(int64_t length) {
+    std::string shown;
+    WithFixedType(type_, [&]<TDataType Type>() { shown = ShowFixed<Type>(Address()); });
+    if (FixedSize(type_)) return shown;
+    if (type_ == dtVariant) return variant_.ToText().value_or("none");
+    if (IsLargeObject(type_)) {
+      const std::string_view bytes = kelvorn::AsText(blob_.Bytes());
+      return type_ == dtWideMemo ? FromWide(bytes.data(), bytes.size() / 2) : std::string(bytes);
+    }
+    const char* at = IsInHeap(type_) ? kelvorn::Load<const char*>(Address()) : Address();
+    if (HasCount(type_)) {
+      EXPECT_EQ(kelvorn::Load<uint16_t>(at), length);
+      at += 2;
+    }
+    const auto units = static_cast<size_t>(length);
+    const std::string end(IsBytes(type_) ? 0 : Unit(), '\0');
+    EXPECT_EQ(std::string(at + units * Unit(), end.size()), end);
+    return IsWide(type_) ? FromWide(at, units) : std::string(at, units);
+  }
+
+  // All that a conversion could have changed.
+  std::string Everything() const {
+    return place_ + std::string(kelvorn::AsText(blob_.Bytes())) + variant_.ToText().value_or("none");
+  }
+  bool NeighboursAreIntact() const {
+    const std::string guard(kGuard, '#');
+    return place_.starts_with(guard) && place_.ends_with(guard);
+  }
+
+ private:
+  static constexpr size_t kGuard = 17;
+
+  size_t Unit() const { return IsWide(type_) ? 2 : 1; }
+  static std::string FromWide(const char* at, size_t units) {
+    return kelvorn::Utf16ToUtf8(std::u16string_view(reinterpret_cast<const char16_t*>(at), units));
+  }
+
+  TDataType type_;
+  std::string place_;
+  int64_t length_ = 0;
+  std::string heap_;
+  TBlob blob_;
+  Variant variant_;
+};
+
+inline TConvertProcedure FindConverter(TDataType source, TDataType dest) {
+  static const TConverterManager manager;
+  if (const auto* found = manager.DetectOnDemandConverter(source, dest)) return found->GetDataConverter;
+  if (const auto* found = manager.DetectOnDemandConverter(dest, source)) return found->PutDataConverter;
+  return nullptr;
+}
+
+struct TConversion {
+  TDataType Source;
+  std::string Value;
+  TDataType Dest;
+  TConvertStatus Status;
+  std::string Result;    // when errors are ignored
+  int64_t Room = -1;     // characters or bytes; the digits of a decimal. -1: enough
+  int32_t Scale = 0;     // of a decimal that is written
+  int32_t MinScale = 0;  // of a number or date that becomes text
+};
+
+// Converts with errors ignored, when the result counts, and with errors refused, when a loss must change nothing.
+inline void Check(const TConversion& c, const TFormatSettings& settings = InvariantFormatSettings) {
+  SCOPED_TRACE(std::to_string(static_cast<int>(c.Source)) + " to " + std::to_string(static_cast<int>(c.Dest)) + ": " +
+               c.Value);
+  const TConvertProcedure convert = FindConverter(c.Source, c.Dest);
+  ASSERT_TRUE(convert);
+  for (const bool ignore : {true, false}) {
+    TStringHeap heap;
+    TTestValue source(c.Source, c.Value);
+    const bool isLimited = !FixedSize(c.Dest) && !IsLargeObject(c.Dest);
+    const int64_t room = c.Room >= 0 ? c.Room : isLimited ? 100 : 0;
+    TTestValue dest(c.Dest, room);
+    const std::string before = dest.Everything();
+
+    TConvertInfo info;
+    info.StringHeap = &heap;
+    info.Source = source.Address();
+    info.SourceLen = source.Length();
+    info.SourceScale = c.MinScale;
+    info.Dest = dest.Address();
+    info.DestLen = room;
+    info.DestScale = c.Scale;
+    info.IgnoreConvertErrors = ignore;
+    info.FormatSettingsPtr = &settings;
+    EXPECT_EQ(convert(info), c.Status);
+    if (ignore || c.Status == csSuccess)
+      EXPECT_EQ(dest.Text(info.DestLen), c.Result);
+    else
+      EXPECT_EQ(dest.Everything(), before);
+    EXPECT_TRUE(dest.NeighboursAreIntact());
+  }
+}
+
+}  // namespace rynx
