@@ -26,8 +26,10 @@ const std::shared_ptr<TMySqlSession>& TMySQLAPIDirect::Session() const {
 }
 
 std::unique_ptr<TMySqlAnswer> TMySQLAPIDirect::Query(std::string_view sql, int timeout) {
-  auto answer = std::make_unique<TMySqlResultSet>(Session(), Session()->Start(scQuery, sql, timeout), false);
+  const auto stream = Session()->Start(scQuery, sql, timeout);
+  auto answer = std::make_unique<TMySqlResultSet>(Session(), stream, false);
   answer->NextResult();
+  stream->KeepText();
   return answer;
 }
 

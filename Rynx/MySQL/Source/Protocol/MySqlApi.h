@@ -129,7 +129,7 @@ class TMySQLAPI {
 };
 
 // Speaks the client/server protocol itself.
-class TMySQLAPIDirect final : public TMySQLAPI {
+class TMySQLAPIDirect : public TMySQLAPI {
  public:
   TMySQLAPIDirect();
   ~TMySQLAPIDirect() override;

@@ -150,7 +150,7 @@ std::string TAuthentication::Answer() const {
     case afNative:
       return password.empty() ? "" : NativeScramble(password, challenge_);
     case afOld:
-      return WithZero(password.empty() ? "" : TOldScramble(password, challenge_).Make());
+      return password.empty() ? "" : WithZero(TOldScramble(password, challenge_).Make());
     case afClear:
       return WithZero(password);
     case afSha256:

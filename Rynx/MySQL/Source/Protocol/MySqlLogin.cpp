@@ -10,7 +10,7 @@ namespace rynx {
 namespace {
 
 struct TGreeting {
-  std::string Plugin = "mysql_native_password";
+  std::string Plugin;
   std::string Challenge;
 };
 
@@ -26,6 +26,7 @@ TGreeting ReadGreeting(std::string_view packet, TLogin& login) {
   greeting.Challenge = reader.Take(8);
   reader.Read<uint8_t>();
   if (reader.Left() >= 2) login.Capabilities = reader.Read<uint16_t>();
+  greeting.Plugin = login.Capabilities & capSecureConnection ? "mysql_native_password" : "mysql_old_password";
   if (reader.Left() < 16) return greeting;
 
   reader.Read<uint8_t>();  // the server's character set
@@ -42,9 +43,9 @@ TGreeting ReadGreeting(std::string_view packet, TLogin& login) {
 
 uint32_t ChooseCapabilities(const TMySqlOptions& options, uint32_t server) {
   uint32_t wanted = capLongPassword | capFoundRows | capLongFlag | capConnectWithDb | capLocalFiles |
-                    capTransactions | capSecureConnection | capMultiStatements | capMultiResults;
+                    capTransactions | capMultiStatements | capMultiResults;
   if (options.Interactive) wanted |= capInteractive;
-  uint32_t whereKnown = capProtocol41 | capPluginAuth | capLongAuthAnswer;
+  uint32_t whereKnown = capProtocol41 | capSecureConnection | capPluginAuth | capLongAuthAnswer;
   if (options.Compress) whereKnown |= capCompress;
   return wanted | (server & whereKnown);
 }
@@ -55,23 +56,29 @@ uint32_t ChooseCapabilities(const TMySqlOptions& options, uint32_t server) {
       2026, login.Capabilities & capSSL ? "This driver cannot use TLS yet" : "The server does not offer TLS");
 }
 
-void SendLogin(TLogin& login, const TMySqlOptions& options, const TAuthentication& authentication) {
-  constexpr uint32_t kMaxPacketSize = 1 << 30;
-  constexpr uint8_t kLatin1 = 8;
+void SendLogin(TMySqlNet& net, const TMySqlOptions& options, uint32_t capabilities,
+               const TAuthentication& authentication) {
   std::string packet;
-  AppendInt<uint32_t>(packet, login.Capabilities);
-  AppendInt<uint32_t>(packet, kMaxPacketSize);
-  const uint16_t charset = GetCharsetNumber(options.Charset);
-  AppendInt<uint8_t>(packet, charset == 0 ? kLatin1 : charset);
-  packet.append(23, '\0');
+  if (capabilities & capProtocol41) {
+    constexpr uint32_t kMaxPacketSize = 1 << 30;
+    constexpr uint8_t kLatin1 = 8;
+    const uint16_t charset = GetCharsetNumber(options.Charset);
+    AppendInt<uint32_t>(packet, capabilities);
+    AppendInt<uint32_t>(packet, kMaxPacketSize);
+    AppendInt<uint8_t>(packet, charset == 0 ? kLatin1 : charset);
+    packet.append(23, '\0');
+  } else {
+    AppendInt<uint16_t>(packet, capabilities);
+    packet.append(3, '\0');
+  }
 
   packet.append(options.User).push_back('\0');
   const std::string answer = authentication.LoginAnswer();
-  AppendFieldLength(packet, answer.size());
+  if (capabilities & capSecureConnection || answer.empty()) AppendFieldLength(packet, answer.size());
   packet += answer;
   packet.append(options.Database).push_back('\0');
-  if (login.Capabilities & capPluginAuth) packet.append(authentication.Plugin()).push_back('\0');
-  login.Net.Send(packet);
+  if (capabilities & capPluginAuth) packet.append(authentication.Plugin()).push_back('\0');
+  net.Send(packet);
 }
 
 std::unique_ptr<TZnVio> OpenTransport(const TMySqlOptions& options, std::string& hostInfo) {
@@ -110,9 +117,10 @@ TLogin LogIn(const TMySqlOptions& options) {
   const TGreeting greeting = ReadGreeting(packet.View(), login);
   if (options.SSL.Enabled) StartTls(login);
 
-  login.Capabilities = ChooseCapabilities(options, login.Capabilities);
+  const uint32_t capabilities = ChooseCapabilities(options, login.Capabilities);
+  login.Capabilities &= capabilities;
   TAuthentication authentication(options, login.ServerVersion, greeting.Plugin, greeting.Challenge);
-  SendLogin(login, options, authentication);
+  SendLogin(login.Net, options, capabilities, authentication);
   authentication.Finish(login.Net);
   if (login.Capabilities & capCompress) login.Net.UseCompression();
   return login;

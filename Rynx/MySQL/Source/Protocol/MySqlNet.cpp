@@ -33,19 +33,42 @@ void TMySqlNet::SendCommand(TServerCommand command, std::string_view head, std::
   SendPacket(start.append(head), body);
 }
 
+TMySqlNet::THeader TMySqlNet::NextHeader(size_t length) {
+  THeader header;
+  StoreInt24(header.data(), length);
+  header[3] = packetNumber_++;
+  return header;
+}
+
 void TMySqlNet::SendPacket(std::string_view start, std::string_view body) {
   size_t length;
   do {
     const auto piece = body.substr(0, kMaxPayload - start.size());
     body.remove_prefix(piece.size());
     length = start.size() + piece.size();
-    uint8_t header[4];
-    StoreInt24(header, length);
-    header[3] = packetNumber_++;
+    const THeader header = NextHeader(length);
     const TByteView parts[] = {header, kelvorn::AsBytes(start), kelvorn::AsBytes(piece)};
     Write(parts);
     start = {};
   } while (length == kMaxPayload);
+}
+
+void TMySqlNet::SendStream(std::string_view content) {
+  constexpr size_t kPiece = 8192;
+  constexpr size_t kAtOnce = 16;
+  while (!content.empty()) {
+    std::array<THeader, kAtOnce> headers;
+    std::array<TByteView, 2 * kAtOnce> parts;
+    size_t count = 0;
+    for (; count < kAtOnce && !content.empty(); ++count) {
+      const auto piece = content.substr(0, kPiece);
+      content.remove_prefix(piece.size());
+      headers[count] = NextHeader(piece.size());
+      parts[2 * count] = headers[count];
+      parts[2 * count + 1] = kelvorn::AsBytes(piece);
+    }
+    Write(std::span(parts).first(2 * count));
+  }
 }
 
 void TMySqlNet::Write(std::span<const TByteView> parts) {

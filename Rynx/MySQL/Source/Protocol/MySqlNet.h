@@ -1,6 +1,7 @@
 // Packets over a byte transport: framing, sequence numbers, compression, and the patience with a silent server.
 #pragma once
 
+#include <array>
 #include <functional>
 #include <memory>
 #include <span>
@@ -26,6 +27,8 @@ class TMySqlNet {
   void SendCommand(TServerCommand command, std::string_view head, std::string_view body);
   // Sends a packet that goes on with the conversation.
   void Send(std::string_view body) { SendPacket({}, body); }
+  // Sends the content of a file: small packets, but many in one write.
+  void SendStream(std::string_view content);
 
   // Waits for a whole packet, which may be an error packet.
   void Receive(TPacketBuffer& packet) {
@@ -48,7 +51,10 @@ class TMySqlNet {
   // A longer packet is continued by the next one, and one of just this length by an empty one.
   static constexpr size_t kMaxPayload = 0xFFFFFF;
 
+  using THeader = std::array<uint8_t, 4>;
+
   size_t ReceiveHeader();
+  THeader NextHeader(size_t length);
   void SendPacket(std::string_view start, std::string_view body);
   void Write(std::span<const TByteView> parts);
   void WriteCompressed(std::string_view stream);

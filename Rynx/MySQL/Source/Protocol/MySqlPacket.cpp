@@ -19,13 +19,20 @@ EMySqlException ServerError(const TPacketBuffer& errorPacket) {
   return EMySqlException::FromServer(code, std::string(reader.TakeRest()));
 }
 
-TOkPacket ReadOk(const TPacketBuffer& packet) {
+void WriteError(TPacketBuffer& packet, uint16_t code, std::string_view message) {
+  packet.Clear();
+  packet.Extend(1)[0] = static_cast<char>(kError);
+  kelvorn::Store<uint16_t>(packet.Extend(sizeof code), code);
+  std::memcpy(packet.Extend(message.size()), message.data(), message.size());
+}
+
+TOkPacket ReadOk(const TPacketBuffer& packet, uint32_t capabilities) {
   TPacketReader reader(packet.View().substr(1));
   TOkPacket ok;
   ok.AffectedRows = reader.ReadFieldLength();
   ok.InsertId = reader.ReadFieldLength();
-  ok.Status = reader.Read<uint16_t>();
-  ok.Warnings = reader.Read<uint16_t>();
+  if (capabilities & (capProtocol41 | capTransactions)) ok.Status = reader.Read<uint16_t>();
+  if (capabilities & capProtocol41) ok.Warnings = reader.Read<uint16_t>();
   ok.Info = reader.ReadString();
   return ok;
 }
@@ -33,6 +40,7 @@ TOkPacket ReadOk(const TPacketBuffer& packet) {
 TEndPacket ReadEnd(const TPacketBuffer& packet) {
   TPacketReader reader(packet.View().substr(1));
   TEndPacket end;
+  if (reader.Left() == 0) return end;
   end.Warnings = reader.Read<uint16_t>();
   end.Status = reader.Read<uint16_t>();
   return end;

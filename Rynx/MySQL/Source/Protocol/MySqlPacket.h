@@ -53,6 +53,7 @@ inline bool IsEndOfRows(const TPacketBuffer& packet) {
 }
 
 EMySqlException ServerError(const TPacketBuffer& errorPacket);
+void WriteError(TPacketBuffer& packet, uint16_t code, std::string_view message);
 
 // Reads a packet's items one after the other. An item that would pass the packet's end throws 2027.
 class TPacketReader {
@@ -110,16 +111,17 @@ class TPacketReader {
 struct TOkPacket {
   uint64_t AffectedRows = 0;
   uint64_t InsertId = 0;
-  uint16_t Status = 0;
+  uint16_t Status = stAutocommit;
   uint16_t Warnings = 0;
   std::string_view Info;
 };
-TOkPacket ReadOk(const TPacketBuffer& packet);
+// The capabilities are those of both sides: old servers say less.
+TOkPacket ReadOk(const TPacketBuffer& packet, uint32_t capabilities);
 
 // The packet behind the columns, and again behind the rows.
 struct TEndPacket {
   uint16_t Warnings = 0;
-  uint16_t Status = 0;
+  uint16_t Status = stAutocommit;
 };
 TEndPacket ReadEnd(const TPacketBuffer& packet);
 

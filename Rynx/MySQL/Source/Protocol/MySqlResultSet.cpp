@@ -49,23 +49,32 @@ inline TWireValue TakeValue(const char*& at, const char* end) {
 
 }  // namespace
 
-TMySqlFieldInfo ReadFieldInfo(std::string_view packet) {
+TMySqlFieldInfo ReadFieldInfo(std::string_view packet, uint32_t capabilities) {
   TPacketReader reader(packet);
   TMySqlFieldInfo field;
-  reader.ReadText();  // the catalog, always "def"
-  field.Database = reader.ReadText();
-  field.Table = reader.ReadText();
-  field.OrgTable = reader.ReadText();
-  field.Name = reader.ReadText();
-  field.OrgName = reader.ReadText();
+  if (capabilities & capProtocol41) {
+    reader.ReadText();  // the catalog, always "def"
+    field.Database = reader.ReadText();
+    field.Table = reader.ReadText();
+    field.OrgTable = reader.ReadText();
+    field.Name = reader.ReadText();
+    field.OrgName = reader.ReadText();
+    TPacketReader numbers(reader.ReadText());
+    field.CharsetNr = numbers.Read<uint16_t>();
+    field.Length = numbers.Read<uint32_t>();
+    field.MyType = numbers.Read<TMySqlFieldType>();
+    field.Flags = numbers.Read<uint16_t>();
+    field.Scale = numbers.Read<uint8_t>();
+  } else {
+    field.Table = field.OrgTable = reader.ReadText();
+    field.Name = reader.ReadText();
+    field.Length = TPacketReader(reader.ReadText()).ReadInt24();
+    field.MyType = TPacketReader(reader.ReadText()).Read<TMySqlFieldType>();
+    TPacketReader numbers(reader.ReadText());
+    field.Flags = capabilities & capLongFlag ? numbers.Read<uint16_t>() : numbers.Read<uint8_t>();
+    field.Scale = numbers.Read<uint8_t>();
+  }
   if (field.OrgName.empty()) field.OrgName = field.Name;
-
-  TPacketReader numbers(reader.ReadText());
-  field.CharsetNr = numbers.Read<uint16_t>();
-  field.Length = numbers.Read<uint32_t>();
-  field.MyType = numbers.Read<TMySqlFieldType>();
-  field.Flags = numbers.Read<uint16_t>();
-  field.Scale = numbers.Read<uint8_t>();
   if (IsNumeric(field)) field.Flags |= ffNumeric;
   return field;
 }
@@ -103,12 +112,14 @@ void TMySqlResultSet::ReadResult() {
   fields_.clear();
   row_.clear();
   stream_->Receive(packet_);
+  // Some statements answer an interruption as if they had come to their end.
+  if (stream_->TimedOut()) throw EMySqlException::Timeout(1317, "Query execution was interrupted");
   if (packet_.Kind() != kOk) {
     affectedRows_ = insertId_ = 0;
     info_.clear();
     return ReadColumns(TPacketReader(packet_.View()).ReadFieldLength());
   }
-  const TOkPacket ok = ReadOk(packet_);
+  const TOkPacket ok = ReadOk(packet_, session_->Login().Capabilities);
   affectedRows_ = ok.AffectedRows;
   insertId_ = ok.InsertId;
   warnings_ = ok.Warnings;
@@ -120,12 +131,10 @@ void TMySqlResultSet::ReadColumns(size_t count) {
   constexpr size_t kMostColumns = 4096;  // that a server allows
   fields_.reserve(std::min(count, kMostColumns));
   for (stream_->Receive(packet_); !IsEndOfRows(packet_); stream_->Receive(packet_))
-    fields_.push_back(ReadFieldInfo(packet_.View()));
+    fields_.push_back(ReadFieldInfo(packet_.View(), session_->Login().Capabilities));
   if (fields_.size() != count) throw EMySqlException(2000);
   row_.resize(count);
   hasRows_ = true;
-  // The clock ran out, and yet there are rows: some functions take an interruption for a value.
-  if (stream_->TimedOut()) throw EMySqlException::Timeout(1317, "Query execution was interrupted");
   status_ = ReadEnd(packet_).Status;
 }
 

@@ -6,7 +6,7 @@
 
 namespace rynx {
 
-TMySqlFieldInfo ReadFieldInfo(std::string_view packet);
+TMySqlFieldInfo ReadFieldInfo(std::string_view packet, uint32_t capabilities);
 
 class TMySqlResultSet final : public TMySqlAnswer {
  public:

@@ -1,5 +1,7 @@
 #include "Protocol/MySqlSession.h"
 
+#include "Protocol/MySqlLocalFile.h"
+
 namespace rynx {
 
 void TAnswerStream::Receive(TPacketBuffer& packet) {
@@ -22,9 +24,34 @@ void TAnswerStream::ReceiveFromWire(TPacketBuffer& packet) {
   session_.Guard([&] {
     if (!session_.connected_) throw EMySqlException(2013);
     session_.login_.Net.Receive(packet);
-    Note(packet);
+    if (awaited_ == awResult && packet.Kind() == kFileRequest)
+      AnswerFileRequest(packet);
+    else
+      Note(packet);
   });
   timedOut_ = session_.interrupted_;
+}
+
+// Whatever becomes of the file, the server answers the statement. That answer takes the request's place, unless we
+// have an error of our own to show: then the rest of the answer goes.
+void TAnswerStream::AnswerFileRequest(TPacketBuffer& packet) {
+  TMySqlNet& net = session_.login_.Net;
+  const std::string file(packet.View().substr(1));
+  const std::string problem = LoadsLocalFile(text_, file)
+                                  ? SendFile(net, file)
+                                  : "The server asked for a file that the statement does not load: " + file;
+  net.Send({});
+  ReceiveFromWire(packet);
+  if (problem.empty() || packet.Kind() == kError) return;
+  while (awaited_ != awNothing) ReceiveFromWire(packet);
+  constexpr uint16_t kFileNotRead = 2;
+  WriteError(packet, kFileNotRead, problem);
+}
+
+void TAnswerStream::KeepText() {
+  std::lock_guard lock(lock_);
+  if (awaited_ == awResult || moreResults_) keptText_ = text_;
+  text_ = keptText_;
 }
 
 // Keeps in mind how far the answer has come, so that anyone can read it to its end.
@@ -32,7 +59,7 @@ void TAnswerStream::Note(const TPacketBuffer& packet) {
   if (packet.Kind() == kError) {
     awaited_ = awNothing;
   } else if (awaited_ == awResult && packet.Kind() == kOk) {
-    EndResult(ReadOk(packet).Status);
+    EndResult(ReadOk(packet, session_.login_.Capabilities).Status);
   } else if (awaited_ == awResult) {
     awaited_ = awColumns;
   } else if (IsEndOfRows(packet)) {
@@ -63,11 +90,15 @@ void TAnswerStream::Detach() {
 
 void TAnswerStream::Abandon() {
   constexpr size_t kCheapToRead = 4 << 20;
+  constexpr int kPatience = 1;
   std::lock_guard lock(lock_);
+  if (awaited_ == awNothing || !session_.connected_) return;
+  // Statements that follow in the same text must run, so the server may only be interrupted in the last one.
+  const bool mayInterrupt = awaited_ == awRows && !moreResults_ && session_.killQuery_;
+  if (mayInterrupt) session_.login_.Net.Vio().SetReceiveTimeout(kPatience);
   TPacketBuffer packet;
-  for (size_t read = 0; awaited_ != awNothing && session_.connected_; read += packet.Size()) {
-    // Statements that follow in the same text must run, so the server may only be interrupted in the last one.
-    if (read > kCheapToRead && awaited_ == awRows && !moreResults_) session_.Interrupt();
+  for (size_t read = 0; awaited_ != awNothing; read += packet.Size()) {
+    if (read > kCheapToRead && mayInterrupt) session_.Interrupt();
     ReceiveFromWire(packet);
   }
 }
@@ -89,7 +120,7 @@ std::shared_ptr<TAnswerStream> TMySqlSession::Start(TServerCommand command, std:
                                                     std::string_view head) {
   std::lock_guard lock(mutex_);
   Send(command, body, timeout, head);
-  return current_ = std::make_shared<TAnswerStream>(*this);
+  return current_ = std::make_shared<TAnswerStream>(*this, command == scQuery ? body : std::string_view());
 }
 
 void TMySqlSession::Run(TServerCommand command, std::string_view body) {

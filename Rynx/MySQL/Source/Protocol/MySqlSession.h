@@ -16,12 +16,16 @@ class TMySqlSession;
 // The packets that answer one command: from the wire until another command needs it, from then on out of a spool.
 class TAnswerStream {
  public:
-  explicit TAnswerStream(TMySqlSession& session) : session_(session) {}
+  // The text of the statements tells which files the server may ask for. It must stay in place until KeepText.
+  TAnswerStream(TMySqlSession& session, std::string_view text) : session_(session), text_(text) {}
 
   // The next packet of the answer. An error packet ends it and is thrown.
   void Receive(TPacketBuffer& packet);
   // The time had passed, and the server was asked to give the command up.
   bool TimedOut() const { return timedOut_; }
+
+  // Keeps the text, should there be more statements in it.
+  void KeepText();
 
   // Both free the wire: the first keeps the rest of the answer for Receive.
   void Detach();
@@ -34,6 +38,7 @@ class TAnswerStream {
   enum TAwaited : uint8_t { awNothing, awResult, awColumns, awRows };
 
   void ReceiveFromWire(TPacketBuffer& packet);
+  void AnswerFileRequest(TPacketBuffer& packet);
   void Note(const TPacketBuffer& packet);
   void EndResult(uint16_t status);
 
@@ -44,6 +49,8 @@ class TAnswerStream {
   bool moreResults_ = false;
   bool timedOut_ = false;
   std::unique_ptr<TSpool> spool_;
+  std::string_view text_;
+  std::string keptText_;
 };
 
 // Commands run one after the other, whichever threads they come from.

@@ -7,13 +7,13 @@ namespace rynx {
 namespace {
 
 // Descriptions of columns or parameters, up to the packet that ends them.
-TMySqlFieldInfos ReadFields(TMySqlNet& net, size_t count) {
+TMySqlFieldInfos ReadFields(TMySqlNet& net, size_t count, uint32_t capabilities) {
   TMySqlFieldInfos fields;
   if (count == 0) return fields;
   fields.reserve(count);
   TPacketBuffer packet;
   for (net.ReceiveAnswer(packet); !IsEndOfRows(packet); net.ReceiveAnswer(packet))
-    fields.push_back(ReadFieldInfo(packet.View()));
+    fields.push_back(ReadFieldInfo(packet.View(), capabilities));
   if (fields.size() != count) throw EMySqlException(2000);
   return fields;
 }
@@ -37,8 +37,9 @@ void TMySqlStmt::ReadPrepared(TMySqlNet& net) {
   id_ = reader.Read<uint32_t>();
   const size_t fieldCount = reader.Read<uint16_t>();
   paramCount_ = reader.Read<uint16_t>();
-  ReadFields(net, paramCount_);  // which say nothing about the parameters
-  fields_ = ReadFields(net, fieldCount);
+  const uint32_t capabilities = session_->Login().Capabilities;
+  ReadFields(net, paramCount_, capabilities);  // which say nothing about the parameters
+  fields_ = ReadFields(net, fieldCount, capabilities);
 }
 
 std::unique_ptr<TMySqlAnswer> TMySqlStmt::Execute(const TMySqlParams& params, int timeout) {

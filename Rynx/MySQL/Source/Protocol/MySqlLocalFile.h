@@ -1,0 +1,17 @@
+// LOAD DATA LOCAL and LOAD XML LOCAL: the server asks for a file of this machine.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "Protocol/MySqlNet.h"
+
+namespace rynx {
+
+// A server may ask for any file at any time. It gets those that the statements it was sent load themselves.
+bool LoadsLocalFile(std::string_view sql, std::string_view file);
+
+// Sends the file's content, without the packet that ends it. Returns what went wrong with the file, if anything did.
+std::string SendFile(TMySqlNet& net, const std::string& file);
+
+}  // namespace rynx
