@@ -1,0 +1,136 @@
+// Servers that break off, lie about lengths or ask for what is not theirs.
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+#include "Connect.h"
+
+using namespace rynx;
+
+namespace {
+
+// A server that answers the one query "q" with these packets, and then serves on.
+TScriptedServer AnswerWith(std::vector<std::string> packets) {
+  return TScriptedServer({[packets = std::move(packets)](TScriptedClient& client) {
+    client.Login();
+    client.Expect("\x03q");
+    for (const std::string& packet : packets) client.Send(packet);
+    client.StaySilent();
+  }});
+}
+
+const std::string kOneColumn = "\x01";
+const std::string kColumn = ColumnPacket("a", 253);
+
+}  // namespace
+
+TEST(BrokenServer, EndsTheConversation) {
+  const struct {
+    const char* What;
+    std::vector<std::string> Packets;
+    int Error;
+  } cases[] = {
+      {"value longer than its row",
+       {kOneColumn, kColumn, EofPacket(),
+        "\x05"
+        "abc"},
+       2027},
+      {"length cut short",
+       {kOneColumn, kColumn, EofPacket(),
+        "\xFD"
+        "ab"},
+       2027},
+      {"length of eight bytes", {kOneColumn, kColumn, EofPacket(), "\xFE" + std::string(9, '\xFF')}, 2027},
+      {"row without its value", {kOneColumn, kColumn, EofPacket(), ""}, 2027},
+      {"too few columns", {"\x02", kColumn, EofPacket()}, 2000},
+      {"too many columns", {kOneColumn, kColumn, kColumn, EofPacket()}, 2000},
+      {"column cut short", {kOneColumn, kColumn.substr(0, 20), EofPacket()}, 2027},
+      {"endless columns", {"\xFE" + std::string(8, '\x7F'), kColumn, EofPacket()}, 2000},
+      {"OK cut short", {std::string(2, '\0')}, 2027},
+      {"error cut short", {"\xFF"}, 2027},
+  };
+  for (const auto& c : cases) {
+    const TScriptedServer server = AnswerWith(c.Packets);
+    TConnection connection(OptionsFor(server));
+    EXPECT_EQ(ErrorOf([&] { RowsOf(connection, "q"); }), c.Error) << c.What;
+    EXPECT_FALSE(connection.Connected()) << c.What;
+    EXPECT_EQ(ErrorOf([&] { connection.Ping(); }), 2006) << c.What;
+  }
+}
+
+TEST(BrokenServer, BreaksOffInsideARow) {
+  const TScriptedServer server({[](TScriptedClient& client) {
+    client.Login();
+    client.Receive();
+    for (const std::string& packet : {kOneColumn, kColumn, EofPacket(), RowPacket({"1"})}) client.Send(packet);
+    client.SendBytes(
+        std::string("\x04\x00\x00\x05\x03"
+                    "a",
+                    6));
+  }});
+  TConnection connection(OptionsFor(server));
+  const auto answer = connection.Query("q", 0);
+  EXPECT_TRUE(answer->Fetch());
+  EXPECT_EQ(ErrorOf([&] { answer->Fetch(); }), 2013);
+  EXPECT_FALSE(answer->Fetch());
+}
+
+TEST(BrokenServer, NumbersPacketsWrongly) {
+  const TScriptedServer server({[](TScriptedClient& client) {
+    client.Login();
+    client.Receive();
+    client.NextNumber = 7;
+    client.Send(OkPacket());
+    client.StaySilent();
+  }});
+  TConnection connection(OptionsFor(server));
+  try {
+    connection.Ping();
+    ADD_FAILURE();
+  } catch (const EMySqlException& error) {
+    EXPECT_EQ(error.ErrorCode(), 1156);
+    EXPECT_EQ(error.Message(), "ReceiveHeader: Net packets out of order: received[7], expected[1]");
+  }
+}
+
+// Whatever it still has to say must not be taken for the answer to the next statement.
+TEST(BrokenServer, DoesNotAnswer) {
+  const TScriptedServer server({[](TScriptedClient& client) {
+    client.Login();
+    client.Receive();
+    client.StaySilent();
+  }});
+  TConnection connection(OptionsFor(server));
+  bool isTimeout = false;
+  try {
+    connection.Query("q", 1);
+  } catch (const EMySqlException& error) {
+    isTimeout = error.IsTimeout();
+  }
+  EXPECT_TRUE(isTimeout);
+  EXPECT_EQ(ErrorOf([&] { connection.Query("other", 0); }), 2006);
+}
+
+TEST(BrokenServer, GetsNoFileThatNobodyLoads) {
+  const std::string path = testing::TempDir() + "private";
+  std::ofstream(path) << "private";
+  const std::string statements[] = {
+      "SELECT 1",
+      "SELECT 'LOCAL INFILE \"" + path + "\"'",
+      "LOAD DATA LOCAL INFILE '/other' INTO TABLE t -- LOCAL INFILE '" + path + "'",
+      "LOAD DATA INFILE '" + path + "' INTO TABLE t",
+  };
+  for (const std::string& sql : statements) {
+    const TScriptedServer server({[&path](TScriptedClient& client) {
+      client.Login();
+      client.Receive();
+      client.Send("\xFB" + path);
+      client.Expect("");
+      client.Send(OkPacket());
+      client.ServeUntilQuit();
+    }});
+    TConnection connection(OptionsFor(server));
+    EXPECT_EQ(ErrorOf([&] { connection.Query(sql, 0); }), 2) << sql;
+    connection.Ping();
+  }
+}

@@ -1,0 +1,220 @@
+// Statements and their answers on a real server.
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <chrono>
+#include <fstream>
+#include <thread>
+
+#include "Connect.h"
+
+using namespace rynx;
+
+namespace {
+
+constexpr int kGone = 2006;
+constexpr int kLost = 2013;
+
+// Endless for our purposes: a server sends it for minutes.
+constexpr auto kHugeResult = "SELECT a.seq, REPEAT('x', 100) FROM seq_1_to_100000 a, seq_1_to_100000 b";
+
+double SecondsOf(const std::function<void()>& step) {
+  const auto start = std::chrono::steady_clock::now();
+  step();
+  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+}
+
+}  // namespace
+
+TEST(Session, DescribesColumnsAndCounts) {
+  TConnection connection;
+  connection.Query("CREATE TEMPORARY TABLE t (id INT UNSIGNED AUTO_INCREMENT PRIMARY KEY, name VARCHAR(10))", 0);
+  const auto insert = connection.Query("INSERT INTO t (name) VALUES ('a'), (NULL), ('')", 0);
+  EXPECT_TRUE(insert->Fields().empty());
+  EXPECT_EQ(insert->AffectedRows(), 3u);
+  EXPECT_EQ(insert->InsertId(), 1u);
+  // Rows that match count, changed or not.
+  EXPECT_EQ(connection.Query("UPDATE t SET name = 'a'", 0)->AffectedRows(), 3u);
+
+  const auto answer = connection.Query("SELECT id, name AS n, 1 + 1 FROM t AS x WHERE 1 / 0 IS NULL", 0);
+  ASSERT_EQ(answer->Fields().size(), 3u);
+  const TMySqlFieldInfo &id = answer->Fields()[0], &name = answer->Fields()[1], &sum = answer->Fields()[2];
+  EXPECT_EQ(id.MyType, mtLong);
+  EXPECT_EQ(id.Flags & (ffPrimaryKey | ffUnsigned | ffNumeric), ffPrimaryKey | ffUnsigned | ffNumeric);
+  EXPECT_EQ(std::tie(name.Name, name.OrgName, name.Table, name.OrgTable, name.Database),
+            std::make_tuple("n", "name", "x", "t", "test"));
+  EXPECT_EQ(name.Length, 40u);
+  EXPECT_EQ(std::tie(sum.Name, sum.OrgName, sum.Table), std::make_tuple("1 + 1", "1 + 1", ""));
+  EXPECT_EQ(Rows(*answer), "1|a|2 2|a|2 3|a|2");
+  EXPECT_GT(answer->Warnings(), 0);
+  EXPECT_FALSE(answer->Fetch());
+}
+
+TEST(Session, KeepsLongAndEmptyValues) {
+  TConnection().Query("SET GLOBAL max_allowed_packet = 1 << 26", 0);
+  auto options = ServerOptions();
+  for (const bool compress : {false, true}) {
+    options.Compress = compress;
+    TConnection connection(options);
+    EXPECT_EQ(RowsOf(connection, "SELECT '', NULL, REPEAT('y', 300) = REPEAT('y', 300)"), "|NULL|1");
+    // The last two make the statement and then the row fill a packet to its last byte, so that an empty one follows.
+    for (const size_t size : {250, 251, 65536, 0xFFFFFF - 10, 0xFFFFFF - 4}) {
+      const std::string text(size, 'z');
+      const auto answer = connection.Query("SELECT '" + text + "'", 0);
+      ASSERT_TRUE(answer->Fetch()) << size;
+      EXPECT_TRUE(answer->Row()[0].Text() == text) << size;
+      EXPECT_FALSE(answer->Fetch());
+    }
+  }
+}
+
+TEST(Session, WalksAllResultsAndEndsAtAnError) {
+  TConnection connection;
+  const auto answer = connection.Query("SELECT 1 UNION SELECT 2; DO 1; SELECT 3; SELECT nothing; SELECT 4", 0);
+  EXPECT_TRUE(answer->MoreResults());
+  EXPECT_TRUE(answer->Fetch());  // the second row is never asked for
+  EXPECT_TRUE(answer->NextResult());
+  EXPECT_TRUE(answer->Fields().empty());
+  EXPECT_TRUE(answer->NextResult());
+  EXPECT_EQ(Rows(*answer), "3");
+  EXPECT_EQ(ErrorOf([&] { answer->NextResult(); }), 1054);
+  EXPECT_FALSE(answer->NextResult());
+  EXPECT_FALSE(answer->Fetch());
+  EXPECT_EQ(RowsOf(connection, "SELECT 5"), "5");
+}
+
+TEST(Session, RunsEveryStatementOfAnAbandonedText) {
+  TConnection connection;
+  connection.Query("SELECT seq, REPEAT('x', 1000) FROM seq_1_to_10000; SET @after = 7", 0)->Fetch();
+  EXPECT_EQ(RowsOf(connection, "SELECT @after"), "7");
+}
+
+TEST(Session, SpoolsWhatIsInTheWay) {
+  TConnection connection;
+  const auto outer = connection.Query("SELECT seq, IF(seq < 5, 'low', 'high') FROM seq_1_to_8; SELECT 'next'", 0);
+  ASSERT_TRUE(outer->Fetch());
+  const std::string_view current = outer->Row()[1].Text();
+  const auto inner = connection.Query("SELECT 'inner' UNION SELECT 'row'", 0);
+  EXPECT_EQ(current, "low");  // still where it was
+  connection.Ping();
+  EXPECT_EQ(Rows(*inner), "inner row");
+  EXPECT_EQ(Rows(*outer), "2|low 3|low 4|low 5|high 6|high 7|high 8|high");
+  EXPECT_TRUE(outer->NextResult());
+  EXPECT_EQ(Rows(*outer), "next");
+  EXPECT_FALSE(outer->NextResult());
+}
+
+TEST(Session, DeliversASpooledErrorToItsOwner) {
+  TConnection connection;
+  const auto answer = connection.Query("SELECT 1; SELECT nothing", 0);
+  EXPECT_EQ(RowsOf(connection, "SELECT 2"), "2");
+  EXPECT_EQ(Rows(*answer), "1");
+  EXPECT_EQ(ErrorOf([&] { answer->NextResult(); }), 1054);
+}
+
+TEST(Session, InterruptsALargeResultThatNobodyReads) {
+  TConnection connection;
+  EXPECT_LT(SecondsOf([&] {
+              connection.Query(kHugeResult, 0)->Fetch();
+              connection.Query("SELECT REPEAT('x', 50000), SLEEP(IF(seq < 5, 0, 100)) FROM seq_1_to_9", 0)->Fetch();
+            }),
+            20);
+  EXPECT_EQ(RowsOf(connection, "SELECT 1"), "1");
+}
+
+TEST(Session, GivesUpAStatementWhoseTimeHasPassed) {
+  TConnection connection;
+  connection.Query("SET @kept = 'kept'", 0);
+  for (const auto* sql : {"SELECT SLEEP(20)", "DO SLEEP(20)", "SELECT 1; SELECT SLEEP(20)"}) {
+    bool isTimeout = false;
+    const double seconds = SecondsOf([&] {
+      try {
+        connection.Query(sql, 1)->NextResult();
+      } catch (const EMySqlException& error) {
+        isTimeout = error.IsTimeout();
+      }
+    });
+    EXPECT_TRUE(isTimeout) << sql;
+    EXPECT_LT(seconds, 10) << sql;
+    EXPECT_EQ(RowsOf(connection, "SELECT @kept"), "kept");
+  }
+}
+
+TEST(Session, ClosesWhenItCannotInterrupt) {
+  auto options = ServerOptions();
+  options.Interrupt = nullptr;
+  TConnection connection(options);
+  EXPECT_EQ(ErrorOf([&] { connection.Query("SELECT SLEEP(5)", 1); }), kLost);
+  EXPECT_FALSE(connection.Connected());
+  EXPECT_EQ(ErrorOf([&] { connection.Query("SELECT 1", 0); }), kGone);
+  connection.Connect(options);
+  EXPECT_EQ(RowsOf(connection, "SELECT 1"), "1");
+}
+
+TEST(Session, TellsThatTheServerWentAway) {
+  TConnection connection, killer;
+  const auto answer = connection.Query(kHugeResult, 0);
+  killer.Query("KILL " + std::to_string(connection.ThreadId()), 0);
+  EXPECT_EQ(ErrorOf([&] {
+              while (answer->Fetch()) {
+              }
+            }),
+            kLost);
+  EXPECT_EQ(ErrorOf([&] { connection.Ping(); }), kGone);
+}
+
+TEST(Session, ServesSeveralThreads) {
+  TConnection connection;
+  std::atomic<int> wrong = 0;
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; ++i) {
+    threads.emplace_back([&, number = std::to_string(i)] {
+      for (int round = 0; round < 30; ++round) {
+        const auto answer = connection.Query("SELECT " + number + " FROM seq_1_to_1000", 0);
+        int rows = 0;
+        for (; answer->Fetch(); ++rows) wrong += answer->Row()[0].Text() != number;
+        wrong += rows != 1000;
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(wrong, 0);
+}
+
+TEST(Session, FollowsTheServersState) {
+  TConnection connection;
+  EXPECT_EQ(connection.ServerStatus() & (stInTransaction | stAutocommit | stNoBackslashEscapes), stAutocommit);
+  connection.Query("SET sql_mode = CONCAT(@@sql_mode, ',NO_BACKSLASH_ESCAPES'); BEGIN", 0)->NextResult();
+  EXPECT_EQ(connection.ServerStatus() & (stInTransaction | stNoBackslashEscapes),
+            stInTransaction | stNoBackslashEscapes);
+  connection.SelectDatabase("information_schema");
+  EXPECT_EQ(RowsOf(connection, "SELECT DATABASE()"), "information_schema");
+  EXPECT_EQ(ErrorOf([&] { connection.SelectDatabase("nowhere"); }), 1049);
+  EXPECT_EQ(RowsOf(connection, "SELECT DATABASE()"), "information_schema");
+}
+
+TEST(Session, LoadsLocalFiles) {
+  const std::string path = testing::TempDir() + "it's local.txt";
+  const std::string line(99, 'q');
+  std::ofstream(path) << [&] {
+    std::string content;
+    for (int i = 0; i < 3000; ++i) content += line + "\n";
+    return content;
+  }();
+  auto options = ServerOptions();
+  for (const bool compress : {false, true}) {
+    options.Compress = compress;
+    TConnection connection(options);
+    connection.Query("CREATE TEMPORARY TABLE t (a VARCHAR(100))", 0);
+    const std::string load = "LOAD /* -- ' */ DATA local INFILE \"" + path + "\" INTO TABLE t";
+    EXPECT_EQ(connection.Query(load, 0)->AffectedRows(), 3000u);
+    // As a later statement of its text, read while another one waits.
+    const auto answer = connection.Query("SELECT 1; " + load + "; SELECT COUNT(*) FROM t", 0);
+    EXPECT_EQ(RowsOf(connection, "SELECT COUNT(*), MIN(a) = MAX(a) FROM t"), "6000|1");
+    EXPECT_TRUE(answer->NextResult() && answer->NextResult());
+    EXPECT_EQ(Rows(*answer), "6000");
+
+    EXPECT_EQ(ErrorOf([&] { connection.Query("LOAD DATA LOCAL INFILE '/no/such' INTO TABLE t; SELECT 1", 0); }), 2);
+    EXPECT_EQ(RowsOf(connection, "SELECT 2"), "2");
+  }
+}
