@@ -114,7 +114,7 @@ TEST(ASN1, ReadsCertificates) {
   EXPECT_EQ(certificate["SerialNumber"].AsString(), "00C0FFEE");
   EXPECT_EQ(certificate["SerialNumber"].AsInteger(), 0xC0FFEE);
   EXPECT_EQ(certificate["Subject"].Values().size(), 3u);
-  EXPECT_EQ((*certificate["Subject"].Values()[2])["AttrValue"].AsString(), "Host");
+  EXPECT_EQ(certificate["Subject"].Values()[2]["AttrValue"].AsString(), "Host");
   EXPECT_EQ(certificate["NotBefore"].DataType(), dtUTCTime);
   EXPECT_EQ(certificate["NotAfter"].DataType(), dtGeneralizedTime);
   EXPECT_EQ(certificate["NotAfter"].AsDateTime() - certificate["NotBefore"].AsDateTime(), std::chrono::days(20000));
@@ -149,10 +149,10 @@ TEST(ASN1, ReadsRevocationLists) {
 
   TKvASN1Compiler compiler;
   ASSERT_TRUE(compiler.Parse(asn1_CERTIFICATE_LIST_DESC, data));
-  const auto& entries = compiler["RevokedCertificates"].Values();
+  const auto entries = compiler["RevokedCertificates"].Values();
   ASSERT_EQ(entries.size(), 2u);
-  EXPECT_EQ((*entries[1])["UserCertificate"].AsInteger(), 6);
-  EXPECT_EQ((*entries[1])["RevocationDate"].AsDateTime().time_since_epoch().count(), 1700000000);
+  EXPECT_EQ(entries[1]["UserCertificate"].AsInteger(), 6);
+  EXPECT_EQ(entries[1]["RevocationDate"].AsDateTime().time_since_epoch().count(), 1700000000);
   EXPECT_TRUE(compiler["NextUpdate"].IsNull());
 
   // The same list with its entries left in one piece.
@@ -188,16 +188,16 @@ TEST(ASN1, ReadsNestedEncodings) {
   ASSERT_TRUE(container.Parse(asn1_PFX_DESC, file));
   ASSERT_TRUE(safes.Parse(asn1_AUTH_SAFE_DESC_EX, container["Content"].AsBytes()));
   std::string bags;
-  for (const auto& safe : safes["AuthSafes"].Values()) {
+  for (const TKvLexemInfo& safe : safes["AuthSafes"].Values()) {
     TKvASN1Compiler contents;
-    ASSERT_TRUE(contents.Parse(asn1_SAFE_CONTENTS_DESC_EX, (*safe)["Content"].AsBytes()));
-    for (const auto& bag : contents["SafeBags"].Values()) bags += (*bag)["BagID"].AsOID() + " ";
+    ASSERT_TRUE(contents.Parse(asn1_SAFE_CONTENTS_DESC_EX, safe["Content"].AsBytes()));
+    for (const TKvLexemInfo& bag : contents["SafeBags"].Values()) bags += bag["BagID"].AsOID() + " ";
   }
   EXPECT_EQ(bags, "1.2.840.113549.1.12.10.1.3 1.2.840.113549.1.12.10.1.2 ");
 
   const TBytes bare = HexToBytes("300b300906022a03a003020105");
   ASSERT_TRUE(safes.Parse(asn1_AUTH_SAFE_DESC_EX, bare));
-  EXPECT_EQ(Hex((*safes["AuthSafes"].Values()[0])["Content"].AsBytes()), "02 01 05");
+  EXPECT_EQ(Hex(safes["AuthSafes"].Values()[0]["Content"].AsBytes()), "02 01 05");
 }
 
 // What arrives from a server or a file may be damaged or forged. Each change sits in a block of memory of its exact

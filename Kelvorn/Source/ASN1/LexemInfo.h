@@ -3,6 +3,7 @@
 
 #include <chrono>
 #include <memory>
+#include <ranges>
 
 #include "ASN1/Declaration.h"
 #include "Base/Bytes.h"
@@ -32,7 +33,9 @@ class TKvLexemInfo {
   const TKvLexemInfo& operator[](std::string_view name) const { return const_cast<TKvLexemInfo&>(*this)[name]; }
 
   // The items of a SEQUENCE OF or SET OF.
-  const std::vector<std::unique_ptr<TKvLexemInfo>>& Values() const { return items_; }
+  auto Values() const {
+    return items_ | std::views::transform([](const auto& item) -> TKvLexemInfo& { return *item; });
+  }
   TKvLexemInfo& AddValue();
 
   // The value as Values.h describes it for each type; an absent one is empty, false or 0.

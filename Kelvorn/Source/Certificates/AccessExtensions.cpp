@@ -8,8 +8,8 @@ namespace {
 
 std::vector<TKvInfoAccess> ReadList(const TKvLexemInfo& sequence) {
   std::vector<TKvInfoAccess> list;
-  for (const auto& item : sequence.Values())
-    list.push_back({TKvOId((*item)["AccessMethod"].AsOID()), TKvGeneralName((*item)["AccessLocation"])});
+  for (const TKvLexemInfo& item : sequence.Values())
+    list.push_back({TKvOId(item["AccessMethod"].AsOID()), TKvGeneralName(item["AccessLocation"])});
   return list;
 }
 

@@ -25,8 +25,8 @@ void TKvASN1Attribute::WriteValueTo(TKvLexemInfo& element) const {
 }
 
 TKvPKCS7Attribute::TKvPKCS7Attribute(const TKvLexemInfo& element) : OId(element["Type"].AsOID()) {
-  for (const auto& item : element["Values"].Values()) {
-    const TKvLexemInfo& value = (*item)["Value"];
+  for (const TKvLexemInfo& item : element["Values"].Values()) {
+    const TKvLexemInfo& value = item["Value"];
     AddValue(value.AsBytes(), value.DataType());
   }
 }
@@ -42,7 +42,7 @@ TBytes TKvPKCS7Attribute::Encode() const {
 }
 
 TKvPKCS7Attributes::TKvPKCS7Attributes(const TKvLexemInfo& set) {
-  for (const auto& item : set.Values()) emplace_back(*item);
+  for (const TKvLexemInfo& item : set.Values()) emplace_back(item);
 }
 
 TBytes TKvPKCS7Attributes::Encode(TKvASN1Description description) const {

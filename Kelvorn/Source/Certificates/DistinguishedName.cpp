@@ -9,9 +9,9 @@
 namespace kelvorn {
 
 TKvRelativeDistinguishedName::TKvRelativeDistinguishedName(const TKvLexemInfo& set) {
-  for (const auto& item : set.Values()) {
-    const TKvLexemInfo& value = (*item)["AttrValue"];
-    emplace_back((*item)["AttrType"].AsOID(), value.AsBytes(), value.DataType());
+  for (const TKvLexemInfo& item : set.Values()) {
+    const TKvLexemInfo& value = item["AttrValue"];
+    emplace_back(item["AttrType"].AsOID(), value.AsBytes(), value.DataType());
   }
 }
 
@@ -46,7 +46,7 @@ TBytes TKvRelativeDistinguishedName::Encode() const {
 }
 
 TKvDistinguishedName::TKvDistinguishedName(const TKvLexemInfo& sequence) {
-  for (const auto& item : sequence.Values()) emplace_back((*item)["Attrs"]);
+  for (const TKvLexemInfo& item : sequence.Values()) emplace_back(item["Attrs"]);
 }
 
 bool TKvDistinguishedName::Decode(TByteView data) {

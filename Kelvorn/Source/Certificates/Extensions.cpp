@@ -66,8 +66,7 @@ TKvASN1Compiler TKvCertificateExtension::Decode(TKvASN1Description description) 
 }
 
 TKvExtensions::TKvExtensions(const TKvLexemInfo& sequence) {
-  for (const auto& item : sequence.Values()) {
-    const TKvLexemInfo& element = *item;
+  for (const TKvLexemInfo& element : sequence.Values()) {
     const TKvCertificateExtension extension(element["ExtnID"].AsOID(), element["Critical"].AsBoolean(),
                                             element["ExtnValue"].AsBytes());
     const auto* known = std::ranges::find(kClasses, extension.OId().Value(), &TExtensionClass::OId);

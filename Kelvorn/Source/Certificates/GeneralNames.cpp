@@ -34,7 +34,7 @@ std::string TKvGeneralName::ToString() const {
 }
 
 TKvGeneralNames::TKvGeneralNames(const TKvLexemInfo& sequence) {
-  for (const auto& item : sequence.Values()) emplace_back((*item)["Name"]);
+  for (const TKvLexemInfo& item : sequence.Values()) emplace_back(item["Name"]);
 }
 
 const TKvGeneralName* TKvGeneralNames::FindByName(std::string_view name) const {

@@ -37,7 +37,7 @@ std::string TKvCertKeyUsageExtension::ToString() const {
 TKvCertExtendedKeyUsageExtension::TKvCertExtendedKeyUsageExtension(const TKvCertificateExtension& extension)
     : TKvCertificateExtension(extension) {
   TKvASN1Compiler value = Decode(asn1_EXTENDED_KEY_USAGE_EXTENSION_DESC);
-  for (const auto& item : value["Usage"].Values()) ExtendedKeyUsages.emplace_back((*item)["ID"].AsOID());
+  for (const TKvLexemInfo& item : value["Usage"].Values()) ExtendedKeyUsages.emplace_back(item["ID"].AsOID());
 }
 
 std::string TKvCertExtendedKeyUsageExtension::ToString() const {
@@ -60,9 +60,9 @@ TKvCertAuthorityKeyIdExtension::TKvCertAuthorityKeyIdExtension(const TKvCertific
     CertIssuers = TKvGeneralNames(value["Issuer"]);
     return;
   }
-  for (const auto& item : value["Issuer"].Values()) {
+  for (const TKvLexemInfo& item : value["Issuer"].Values()) {
     TKvGeneralName& issuer = CertIssuers.emplace_back();
-    issuer.DirectoryName = TKvDistinguishedName((*item)["DirectoryName"]);
+    issuer.DirectoryName = TKvDistinguishedName(item["DirectoryName"]);
     issuer.Value = issuer.DirectoryName.ToString();
   }
 }

@@ -36,11 +36,11 @@ std::string TextOf(const TKvQualifier& qualifier) {
 TKvCertPoliciesExtension::TKvCertPoliciesExtension(const TKvCertificateExtension& extension)
     : TKvCertificateExtension(extension) {
   TKvASN1Compiler value = Decode(asn1_CERTIFICATE_POLICIES_EXTENSION_DESC);
-  for (const auto& item : value["Policies"].Values()) {
+  for (const TKvLexemInfo& item : value["Policies"].Values()) {
     TKvPolicy& policy = Policies.emplace_back();
-    policy.Identifier = (*item)["Identifier"].AsOID();
-    for (const auto& qualifier : (*item)["Qualifiers"].Values())
-      policy.Qualifiers.push_back(ReadQualifier(*qualifier));
+    policy.Identifier = item["Identifier"].AsOID();
+    for (const TKvLexemInfo& qualifier : item["Qualifiers"].Values())
+      policy.Qualifiers.push_back(ReadQualifier(qualifier));
   }
 }
 
@@ -59,9 +59,9 @@ std::string TKvCertPoliciesExtension::ToString() const {
 TKvCertPolicyMappingsExtension::TKvCertPolicyMappingsExtension(const TKvCertificateExtension& extension)
     : TKvCertificateExtension(extension) {
   TKvASN1Compiler value = Decode(asn1_POLICY_MAPPINGS_EXTENSION_DESC);
-  for (const auto& item : value["PolicyMappings"].Values())
+  for (const TKvLexemInfo& item : value["PolicyMappings"].Values())
     PolicyMappings.push_back(
-        {TKvOId((*item)["IssuerDomainPolicy"].AsOID()), TKvOId((*item)["SubjectDomainPolicy"].AsOID())});
+        {TKvOId(item["IssuerDomainPolicy"].AsOID()), TKvOId(item["SubjectDomainPolicy"].AsOID())});
 }
 
 std::string TKvCertPolicyMappingsExtension::ToString() const {

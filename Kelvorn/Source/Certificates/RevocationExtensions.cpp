@@ -39,9 +39,9 @@ std::string Titled(std::string_view title, const std::string& text, std::string_
 TKvCertCRLDistributionPointsExtension::TKvCertCRLDistributionPointsExtension(const TKvCertificateExtension& extension)
     : TKvCertificateExtension(extension) {
   TKvASN1Compiler value = Decode(asn1_CRL_DISTRIBUTION_POINTS_EXTENSION_DESC);
-  for (const auto& item : value["CRLDistributionPoints"].Values())
-    CRLDistributionPoints.push_back({ReadDistributionPointName((*item)["DistributionPoint"]),
-                                     ReadReasons((*item)["Reasons"]), TKvGeneralNames((*item)["CRLIssuer"])});
+  for (const TKvLexemInfo& item : value["CRLDistributionPoints"].Values())
+    CRLDistributionPoints.push_back({ReadDistributionPointName(item["DistributionPoint"]),
+                                     ReadReasons(item["Reasons"]), TKvGeneralNames(item["CRLIssuer"])});
 }
 
 std::string TKvCertCRLDistributionPointsExtension::ToString() const {
