@@ -7,6 +7,7 @@
 #include <cmath>
 #include <string>
 
+#include "Base/Encoding.h"
 #include "Convert/ConverterManager.h"
 #include "Convert/Source.h"
 #include "Convert/Store.h"
@@ -100,29 +101,40 @@ class TTestValue {
   }
   TTestValue(const TTestValue&) = delete;
 
-  TDataType Type() const { return type_; }
   char* Address() { return place_.data() + kGuard; }
-  int64_t Length() const { return length_; }
 
-  // As text; of texts and bytes so many units, behind which a text must end.
+  // What a converter is given to turn this value into another, which has so much room.
+  TConvertInfo To(TTestValue& dest, int64_t room) {
+    TConvertInfo info;
+    info.StringHeap = &dest.memory_;
+    info.Source = Address();
+    info.SourceLen = length_;
+    info.Dest = dest.Address();
+    info.DestLen = room;
+    return info;
+  }
+
+  // The value as text; of texts and bytes so many units.
   std::string Text(int64_t length) {
     std::string shown;
     WithFixedType(type_, [&]<TDataType Type>() { shown = ShowFixed<Type>(Address()); });
     if (FixedSize(type_)) return shown;
     if (type_ == dtVariant) return variant_.ToText().value_or("none");
-    if (IsLargeObject(type_)) {
-      const std::string_view bytes = kelvorn::AsText(blob_.Bytes());
-      return type_ == dtWideMemo ? FromWide(bytes.data(), bytes.size() / 2) : std::string(bytes);
-    }
+    const std::string bytes = IsLargeObject(type_) ? std::string(kelvorn::AsText(blob_.Bytes())) : Units(length);
+    return IsWide(type_) ? kelvorn::Encoding::Unicode.GetString(kelvorn::AsBytes(bytes)) : bytes;
+  }
+
+  // The memory of a text or of bytes. A text must end behind it.
+  std::string Units(int64_t length) {
     const char* at = IsInHeap(type_) ? kelvorn::Load<const char*>(Address()) : Address();
     if (HasCount(type_)) {
       EXPECT_EQ(kelvorn::Load<uint16_t>(at), length);
       at += 2;
     }
-    const auto units = static_cast<size_t>(length);
+    const size_t size = static_cast<size_t>(length) * Unit();
     const std::string end(IsBytes(type_) ? 0 : Unit(), '\0');
-    EXPECT_EQ(std::string(at + units * Unit(), end.size()), end);
-    return IsWide(type_) ? FromWide(at, units) : std::string(at, units);
+    EXPECT_EQ(std::string(at + size, end.size()), end);
+    return {at, size};
   }
 
   // All that a conversion could have changed.
@@ -138,14 +150,12 @@ class TTestValue {
   static constexpr size_t kGuard = 17;
 
   size_t Unit() const { return IsWide(type_) ? 2 : 1; }
-  static std::string FromWide(const char* at, size_t units) {
-    return kelvorn::Utf16ToUtf8(std::u16string_view(reinterpret_cast<const char16_t*>(at), units));
-  }
 
   TDataType type_;
   std::string place_;
   int64_t length_ = 0;
-  std::string heap_;
+  std::string heap_;  // what a pointer in a source leads to
+  TStringHeap memory_;
   TBlob blob_;
   Variant variant_;
 };
@@ -155,6 +165,11 @@ inline TConvertProcedure FindConverter(TDataType source, TDataType dest) {
   if (const auto* found = manager.DetectOnDemandConverter(source, dest)) return found->GetDataConverter;
   if (const auto* found = manager.DetectOnDemandConverter(dest, source)) return found->PutDataConverter;
   return nullptr;
+}
+
+inline std::string Describe(TDataType source, std::string_view value, TDataType dest) {
+  return "type " + std::to_string(static_cast<int>(source)) + " to " + std::to_string(static_cast<int>(dest)) + ": " +
+         std::string(value);
 }
 
 struct TConversion {
@@ -170,25 +185,18 @@ struct TConversion {
 
 // Converts with errors ignored, when the result counts, and with errors refused, when a loss must change nothing.
 inline void Check(const TConversion& c, const TFormatSettings& settings = InvariantFormatSettings) {
-  SCOPED_TRACE(std::to_string(static_cast<int>(c.Source)) + " to " + std::to_string(static_cast<int>(c.Dest)) + ": " +
-               c.Value);
+  SCOPED_TRACE(Describe(c.Source, c.Value, c.Dest));
   const TConvertProcedure convert = FindConverter(c.Source, c.Dest);
   ASSERT_TRUE(convert);
   for (const bool ignore : {true, false}) {
-    TStringHeap heap;
     TTestValue source(c.Source, c.Value);
     const bool isLimited = !FixedSize(c.Dest) && !IsLargeObject(c.Dest);
     const int64_t room = c.Room >= 0 ? c.Room : isLimited ? 100 : 0;
     TTestValue dest(c.Dest, room);
     const std::string before = dest.Everything();
 
-    TConvertInfo info;
-    info.StringHeap = &heap;
-    info.Source = source.Address();
-    info.SourceLen = source.Length();
+    TConvertInfo info = source.To(dest, room);
     info.SourceScale = c.MinScale;
-    info.Dest = dest.Address();
-    info.DestLen = room;
     info.DestScale = c.Scale;
     info.IgnoreConvertErrors = ignore;
     info.FormatSettingsPtr = &settings;
