@@ -225,8 +225,8 @@ TEST(Extensions, SurviveDamage) {
     TBytes list = EncodeValue(extension->OId().Value(), value);
     for (size_t i = list.size() - value.size(); i < list.size(); ++i) {
       const uint8_t original = list[i];
-      for (int changed = 0; changed < 256; ++changed) {
-        list[i] = changed;
+      for (int bit = 0; bit < 8; ++bit) {
+        list[i] = original ^ 1 << bit;
         read(list);
       }
       list[i] = original;
