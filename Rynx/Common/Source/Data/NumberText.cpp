@@ -18,12 +18,9 @@ std::optional<TInteger> ReadInteger(std::string_view text) {
   TInteger read;
   read.Negative = text.starts_with('-');
   if (read.Negative || text.starts_with('+')) text.remove_prefix(1);
-  for (const std::string_view prefix : {"$", "x", "X", "0x", "0X"}) {
-    if (!text.starts_with(prefix)) continue;
-    text.remove_prefix(prefix.size());
-    read.Hexadecimal = true;
-    break;
-  }
+  const size_t mark = text.size() > 1 && text[0] == '0';
+  read.Hexadecimal = mark < text.size() && (text[0] == '$' || kelvorn::AsciiLower(text[mark]) == 'x');
+  if (read.Hexadecimal) text.remove_prefix(mark + 1);
   const char* const end = text.data() + text.size();
   const auto result = std::from_chars(text.data(), end, read.Magnitude, read.Hexadecimal ? 16 : 10);
   if (result.ec != std::errc() || result.ptr != end) return std::nullopt;
