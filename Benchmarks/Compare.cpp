@@ -1,0 +1,260 @@
+// Compares the driver with the server's C client library: the same jobs, one after the other, and the ratio of their
+// times. Below 1.0 the driver is the faster one.
+#include <mysql.h>
+#include <sql.h>
+#include <sqlext.h>
+#include <sys/resource.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <fstream>
+#include <functional>
+#include <map>
+#include <string>
+#include <vector>
+
+namespace {
+
+// The server that Tests/Support/mariadb-server has described in a file.
+struct TServer {
+  std::map<std::string, std::string> Values;
+
+  explicit TServer(const char* path) {
+    std::ifstream file(path);
+    for (std::string line; std::getline(file, line);) {
+      const size_t equals = line.find('=');
+      Values[line.substr(0, equals)] = line.substr(equals + 2, line.size() - equals - 3);
+    }
+  }
+  const char* operator[](const char* name) const { return Values.at(name).c_str(); }
+  unsigned Port() const { return static_cast<unsigned>(std::atoi((*this)["port"])); }
+};
+
+[[noreturn]] void Fail(const std::string& message) {
+  std::fprintf(stderr, "%s\n", message.c_str());
+  std::exit(1);
+}
+
+// The client library's side.
+class TLibrary {
+ public:
+  explicit TLibrary(const TServer& server) : connection_(mysql_init(nullptr)) {
+    mysql_options(connection_, MYSQL_SET_CHARSET_NAME, "utf8mb4");
+    if (!mysql_real_connect(connection_, server["host"], server["user"], server["password"], "test", server.Port(),
+                            nullptr, 0))
+      Check(1);
+  }
+  ~TLibrary() { mysql_close(connection_); }
+
+  MYSQL* Connection() { return connection_; }
+  void Check(int failed) {
+    if (failed) Fail(std::string("client library: ") + mysql_error(connection_));
+  }
+  void Run(const char* sql) {
+    Check(mysql_real_query(connection_, sql, std::strlen(sql)));
+    if (MYSQL_RES* result = mysql_use_result(connection_)) {
+      while (mysql_fetch_row(result)) {
+      }
+      mysql_free_result(result);
+    }
+  }
+
+ private:
+  MYSQL* connection_;
+};
+
+// Our side, through the driver manager.
+class TDriver {
+ public:
+  explicit TDriver(const TServer& server) {
+    SQLAllocHandle(SQL_HANDLE_ENV, nullptr, &environment_);
+    SQLSetEnvAttr(environment_, SQL_ATTR_ODBC_VERSION, reinterpret_cast<SQLPOINTER>(SQL_OV_ODBC3), 0);
+    SQLAllocHandle(SQL_HANDLE_DBC, environment_, &connection_);
+    std::string text = std::string("Driver=Quelta MySQL;Server=") + server["host"] + ";Port=" + server["port"] +
+                       ";UID=" + server["user"] + ";PWD=" + server["password"] + ";Database=test";
+    Check(SQL_HANDLE_DBC, connection_,
+          SQLDriverConnect(connection_, nullptr, reinterpret_cast<SQLCHAR*>(text.data()), SQL_NTS, nullptr, 0,
+                           nullptr, SQL_DRIVER_NOPROMPT));
+    SQLAllocHandle(SQL_HANDLE_STMT, connection_, &Statement);
+  }
+  ~TDriver() {
+    SQLFreeHandle(SQL_HANDLE_STMT, Statement);
+    SQLDisconnect(connection_);
+    SQLFreeHandle(SQL_HANDLE_DBC, connection_);
+    SQLFreeHandle(SQL_HANDLE_ENV, environment_);
+  }
+
+  SQLRETURN Check(SQLRETURN code) { return Check(SQL_HANDLE_STMT, Statement, code); }
+  void Execute(const char* sql) {
+    Check(SQLExecDirect(Statement, reinterpret_cast<SQLCHAR*>(const_cast<char*>(sql)), SQL_NTS));
+  }
+  void Close() { SQLFreeStmt(Statement, SQL_CLOSE); }
+
+  SQLHSTMT Statement = nullptr;
+
+ private:
+  static SQLRETURN Check(SQLSMALLINT type, SQLHANDLE handle, SQLRETURN code) {
+    if (SQL_SUCCEEDED(code) || code == SQL_NO_DATA) return code;
+    SQLCHAR state[6] = {};
+    SQLCHAR message[512] = {};
+    SQLGetDiagRec(type, handle, 1, state, nullptr, message, sizeof message, nullptr);
+    Fail(std::string("driver: ") + reinterpret_cast<char*>(state) + " " + reinterpret_cast<char*>(message));
+  }
+
+  SQLHENV environment_ = nullptr;
+  SQLHDBC connection_ = nullptr;
+};
+
+constexpr int kConnects = 500;
+constexpr int kQueries = 20'000;
+constexpr char kMillionRows[] = "SELECT i, big, d, dec_, name, moment FROM million";
+
+void Prepare(const TServer& server) {
+  TLibrary library(server);
+  library.Run(
+      "CREATE TABLE IF NOT EXISTS million (i INT, big BIGINT, d DOUBLE, dec_ DECIMAL(12,2), name VARCHAR(30), "
+      "moment DATETIME) ENGINE=MyISAM");
+  library.Run("TRUNCATE million");
+  library.Run(
+      "INSERT INTO million SELECT seq, seq * 4294967296, seq / 7, seq / 100, CONCAT('customer number ', seq), "
+      "'2024-01-01' + INTERVAL seq SECOND FROM seq_1_to_1000000");
+}
+
+// The values of a row, as a program would hold them.
+struct TRow {
+  SQLINTEGER I;
+  SQLBIGINT Big;
+  double D;
+  double Dec;
+  char Name[31];
+  SQL_TIMESTAMP_STRUCT Moment;
+};
+
+uint64_t checksum = 0;  // so that no side skips the work
+
+void ConnectLibrary(const TServer& server) {
+  for (int i = 0; i < kConnects; ++i) TLibrary library(server);
+}
+void ConnectDriver(const TServer& server) {
+  for (int i = 0; i < kConnects; ++i) TDriver driver(server);
+}
+
+void QueryLibrary(const TServer& server) {
+  TLibrary library(server);
+  for (int i = 0; i < kQueries; ++i) library.Run("SELECT 1");
+}
+void QueryDriver(const TServer& server) {
+  TDriver driver(server);
+  for (int i = 0; i < kQueries; ++i) {
+    driver.Execute("SELECT 1");
+    while (driver.Check(SQLFetch(driver.Statement)) != SQL_NO_DATA) {
+    }
+    driver.Close();
+  }
+}
+
+// The library's way to typed values is a prepared statement with bound results.
+void RowsLibrary(const TServer& server) {
+  TLibrary library(server);
+  MYSQL_STMT* statement = mysql_stmt_init(library.Connection());
+  library.Check(mysql_stmt_prepare(statement, kMillionRows, sizeof kMillionRows - 1));
+  library.Check(mysql_stmt_execute(statement));
+  TRow row;
+  MYSQL_TIME moment;
+  unsigned long length = 0;
+  MYSQL_BIND binds[6] = {};
+  const auto bind = [&binds](int column, enum_field_types type, void* buffer, unsigned long size) {
+    binds[column].buffer_type = type;
+    binds[column].buffer = buffer;
+    binds[column].buffer_length = size;
+  };
+  bind(0, MYSQL_TYPE_LONG, &row.I, sizeof row.I);
+  bind(1, MYSQL_TYPE_LONGLONG, &row.Big, sizeof row.Big);
+  bind(2, MYSQL_TYPE_DOUBLE, &row.D, sizeof row.D);
+  bind(3, MYSQL_TYPE_DOUBLE, &row.Dec, sizeof row.Dec);
+  bind(4, MYSQL_TYPE_STRING, row.Name, sizeof row.Name);
+  bind(5, MYSQL_TYPE_DATETIME, &moment, sizeof moment);
+  binds[4].length = &length;
+  library.Check(mysql_stmt_bind_result(statement, binds));
+  while (mysql_stmt_fetch(statement) == 0) checksum += static_cast<uint64_t>(row.I) + length;
+  mysql_stmt_close(statement);
+}
+
+void RowsDriver(const TServer& server, SQLULEN blockSize) {
+  TDriver driver(server);
+  // Column by column, as programs that read blocks bind.
+  std::vector<SQLINTEGER> i(blockSize);
+  std::vector<SQLBIGINT> big(blockSize);
+  std::vector<double> d(blockSize), dec(blockSize);
+  std::vector<char> name(blockSize * sizeof TRow::Name);
+  std::vector<SQL_TIMESTAMP_STRUCT> moment(blockSize);
+  std::vector<SQLLEN> lengths[6];
+  for (auto& column : lengths) column.resize(blockSize);
+  SQLULEN fetched = 0;
+  SQLSetStmtAttr(driver.Statement, SQL_ATTR_ROW_ARRAY_SIZE, reinterpret_cast<SQLPOINTER>(blockSize), 0);
+  SQLSetStmtAttr(driver.Statement, SQL_ATTR_ROWS_FETCHED_PTR, &fetched, 0);
+  const auto bind = [&](SQLUSMALLINT column, SQLSMALLINT type, void* buffer, SQLLEN size) {
+    driver.Check(SQLBindCol(driver.Statement, column, type, buffer, size, lengths[column - 1].data()));
+  };
+  bind(1, SQL_C_SLONG, i.data(), 0);
+  bind(2, SQL_C_SBIGINT, big.data(), 0);
+  bind(3, SQL_C_DOUBLE, d.data(), 0);
+  bind(4, SQL_C_DOUBLE, dec.data(), 0);
+  bind(5, SQL_C_CHAR, name.data(), sizeof TRow::Name);
+  bind(6, SQL_C_TYPE_TIMESTAMP, moment.data(), 0);
+  driver.Execute(kMillionRows);
+  while (driver.Check(SQLFetch(driver.Statement)) != SQL_NO_DATA)
+    for (SQLULEN row = 0; row < fetched; ++row) checksum += static_cast<uint64_t>(i[row] + lengths[4][row]);
+}
+
+struct TJob {
+  const char* Name;
+  const char* Text;
+  std::function<void(const TServer&)> Library;
+  std::function<void(const TServer&)> Driver;
+};
+
+const TJob kJobs[] = {
+    {"connect", "500 connects", ConnectLibrary, ConnectDriver},
+    {"query", "20,000 times SELECT 1", QueryLibrary, QueryDriver},
+    {"rows", "a million rows, one by one", RowsLibrary, [](const TServer& server) { RowsDriver(server, 1); }},
+    {"blocks", "a million rows, 500 at a time", RowsLibrary, [](const TServer& server) { RowsDriver(server, 500); }},
+};
+
+double Seconds(const std::function<void(const TServer&)>& job, const TServer& server) {
+  const auto start = std::chrono::steady_clock::now();
+  job(server);
+  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+}
+
+long PeakKilobytes() {
+  rusage usage{};
+  getrusage(RUSAGE_SELF, &usage);
+  return usage.ru_maxrss;
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  if (argc < 2) Fail("Compare CONNECTION-FILE [JOB...]");
+  const TServer server(argv[1]);
+  Prepare(server);
+  std::printf("%-34s %10s %10s %7s\n", "", "library s", "driver s", "ratio");
+  for (const TJob& job : kJobs) {
+    if (argc > 2 &&
+        std::none_of(argv + 2, argv + argc, [&](const char* name) { return job.Name == std::string(name); }))
+      continue;
+    // The best of three: what else runs on the machine only makes it slower.
+    double library = 1e9;
+    double driver = 1e9;
+    for (int i = 0; i < 3; ++i) {
+      library = std::min(library, Seconds(job.Library, server));
+      driver = std::min(driver, Seconds(job.Driver, server));
+    }
+    std::printf("%-34s %10.3f %10.3f %7.2f\n", job.Text, library, driver, driver / library);
+  }
+  std::printf("peak memory %ld KB\n", PeakKilobytes());
+}
