@@ -60,6 +60,7 @@ class TFormatter {
     while (!format.empty()) {
       const char letter = kelvorn::AsciiUpper(format[0]);
       const size_t run = std::min(format.find_first_not_of(format[0]), format.size());
+      const int digits = run == 1 ? 1 : 2;
       size_t taken = run;
       switch (letter) {
         case 'A':
@@ -75,7 +76,7 @@ class TFormatter {
           break;
         case 'D':
           if (run <= 2)
-            Number(value_.Day, run);
+            Number(value_.Day, digits);
           else if (run <= 4)
             Text += DayName(run == 3);
           else
@@ -85,32 +86,27 @@ class TFormatter {
           break;
         case 'H': {
           const bool twelve = marked || MarkerFollows(format.substr(run));
-          Number(twelve ? (value_.Hour + 11) % 12 + 1 : value_.Hour, std::min<size_t>(run, 2));
+          Number(twelve ? (value_.Hour + 11) % 12 + 1 : value_.Hour, digits);
           break;
         }
         case 'M':
-          if (previous == 'H')
-            Number(value_.Minute, std::min<size_t>(run, 2));
-          else if (run <= 2)
-            Number(value_.Month, run);
+          if (previous == 'H' || run <= 2)
+            Number(previous == 'H' ? value_.Minute : value_.Month, digits);
           else if (value_.Month >= 1 && value_.Month <= 12)
             Text += (run == 3 ? settings_.ShortMonthNames : settings_.LongMonthNames)[value_.Month - 1];
           break;
         case 'N':
-          Number(value_.Minute, std::min<size_t>(run, 2));
+          Number(value_.Minute, digits);
           break;
         case 'S':
-          Number(value_.Second, std::min<size_t>(run, 2));
+          Number(value_.Second, digits);
           break;
         case 'T':
           Expand(run == 1 ? settings_.ShortTimeFormat : settings_.LongTimeFormat, level + 1);
           break;
         case 'Y':
         case 'E':
-          if (run <= 2)
-            Number(std::abs(value_.Year) % 100, 2);
-          else
-            Number(std::abs(value_.Year), 4);
+          Number(std::abs(value_.Year) % (run <= 2 ? 100 : 100'000), run <= 2 ? 2 : 4);
           break;
         case 'Z': {
           char fraction[10];

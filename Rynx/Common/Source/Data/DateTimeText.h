@@ -21,14 +21,17 @@ char* WriteTimeStamp(char* to, const TSQLTimeStamp& value);  // date, blank, tim
 char* WriteFraction(char* to, uint32_t nanoseconds, int digits);
 
 // Writes the value as the format says, in letters of either case:
-//   d dd     day                 ddd dddd   name of the day       ddddd dddddd  short and long date format
-//   m mm     month               mmm mmmm   name of the month     y yy, yyyy    year in two, in four digits
-//   h hh     hour                n nn       minute; so is m after h             s ss  second
-//   z to zzzzzzz  first digits of the fraction                    t tt          short and long time format
-//   am/pm a/p  half of the day as the format spells it, ampm  as the settings do: the hour before it is then 1 to 12
-//   / :      separators of the settings                           c             short date, and the time if there is
-//   one
-// Text in quotes and all else is copied. An empty format is "c".
+//   d dd       day                          ddd dddd   name of the day
+//   m mm       month, behind an h: minute   mmm mmmm   name of the month
+//   y yy       year in two digits           yyy yyyy   in four
+//   h hh       hour                         n nn       minute
+//   s ss       second                       z to zzzzzzz  first digits of the fraction
+//   ddddd      short date format            dddddd     long date format
+//   t          short time format            tt         long time format
+//   c          ddddd, and tt unless it is midnight; an empty format is the same
+//   am/pm a/p  half of the day in these letters, ampm in the words of the settings; the hour then ends at 12
+//   / :        separators of the settings
+// Text in quotes is copied, and so is everything else.
 std::string FormatSQLTimeStamp(std::string_view format, const TSQLTimeStamp& value, const TFormatSettings& settings);
 
 // Reads a date, a time, or both with blanks between them. The numbers of a date stand in the order of the short date
