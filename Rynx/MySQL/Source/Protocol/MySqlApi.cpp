@@ -6,9 +6,13 @@
 namespace rynx {
 
 TMySQLAPIDirect::TMySQLAPIDirect() = default;
-TMySQLAPIDirect::~TMySQLAPIDirect() = default;
+
+TMySQLAPIDirect::~TMySQLAPIDirect() {
+  Close();  // answers would keep the session
+}
 
 void TMySQLAPIDirect::Connect(const TMySqlOptions& options) {
+  Close();
   session_ = std::make_shared<TMySqlSession>(options);
 }
 

@@ -45,6 +45,9 @@ class TMySqlNet {
     if (packet.Kind() == kError) throw ServerError(packet);
   }
 
+  // Whether something arrives within that time.
+  bool WaitForData(int milliseconds) { return inflatedRead_ < inflated_.Size() || vio_->WaitForData(milliseconds); }
+
   TZnVio& Vio() { return *vio_; }
 
  private:

@@ -16,7 +16,9 @@ void TPacketBuffer::Grow(size_t needed) {
 EMySqlException ServerError(const TPacketBuffer& errorPacket) {
   TPacketReader reader(errorPacket.View().substr(1));
   const auto code = reader.Read<uint16_t>();
-  return EMySqlException::FromServer(code, std::string(reader.TakeRest()));
+  std::string message(reader.TakeRest());
+  return code == kTimeExceeded ? EMySqlException::Timeout(code, std::move(message))
+                               : EMySqlException::FromServer(code, std::move(message));
 }
 
 void WriteError(TPacketBuffer& packet, uint16_t code, std::string_view message) {

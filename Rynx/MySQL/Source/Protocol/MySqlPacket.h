@@ -52,6 +52,11 @@ inline bool IsEndOfRows(const TPacketBuffer& packet) {
   return packet.Kind() == kEnd && packet.Size() <= 8;
 }
 
+// MySQL's own number for a statement that ran out of its time; thrown as a time-out.
+constexpr uint16_t kTimeExceeded = 3024;
+// The number with which MySQL's own programs report a local file that cannot be read.
+constexpr uint16_t kFileNotRead = 2;
+
 EMySqlException ServerError(const TPacketBuffer& errorPacket);
 void WriteError(TPacketBuffer& packet, uint16_t code, std::string_view message);
 

@@ -112,8 +112,6 @@ void TMySqlResultSet::ReadResult() {
   fields_.clear();
   row_.clear();
   stream_->Receive(packet_);
-  // Some statements answer an interruption as if they had come to their end.
-  if (stream_->TimedOut()) throw EMySqlException::Timeout(1317, "Query execution was interrupted");
   if (packet_.Kind() != kOk) {
     affectedRows_ = insertId_ = 0;
     info_.clear();

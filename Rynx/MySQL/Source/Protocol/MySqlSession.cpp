@@ -5,57 +5,43 @@
 namespace rynx {
 
 void TAnswerStream::Receive(TPacketBuffer& packet) {
-  {
-    std::unique_lock lock(lock_);
-    if (!spool_) {
-      ReceiveFromWire(packet);
-    } else {
-      lock.unlock();  // a spool is complete, and its owner's alone
-      if (!spool_->Read(packet)) throw EMySqlException(2013);
-    }
+  std::unique_lock lock(lock_);
+  if (!spool_) {
+    ReceiveFromWire(packet);
+  } else {
+    lock.unlock();  // a spool is complete, and its owner's alone
+    if (!spool_->Read(packet)) throw EMySqlException(2013);
   }
-  if (packet.Kind() != kError) return;
-  const EMySqlException error = ServerError(packet);
-  if (timedOut_) throw EMySqlException::Timeout(error.ErrorCode(), error.Message());
-  throw error;
+  if (packet.Kind() == kError) throw ServerError(packet);
 }
 
 void TAnswerStream::ReceiveFromWire(TPacketBuffer& packet) {
+  if (awaited_ == awNothing) throw EMySqlException(2014);
   session_.Guard([&] {
     if (!session_.connected_) throw EMySqlException(2013);
-    session_.login_.Net.Receive(packet);
-    if (awaited_ == awResult && packet.Kind() == kFileRequest)
-      AnswerFileRequest(packet);
-    else
-      Note(packet);
+    const bool isFirst = awaited_ == awResult;
+    Step(packet);
+    // Some statements answer an interruption as if they had come to their end.
+    if (session_.interrupted_ && (isFirst || packet.Kind() == kError))
+      Fail(packet, kTimeExceeded, "Query execution was interrupted");
+    else if (!fileError_.empty())
+      Fail(packet, kFileNotRead, std::exchange(fileError_, {}));
   });
-  timedOut_ = session_.interrupted_;
 }
 
-// Whatever becomes of the file, the server answers the statement. That answer takes the request's place, unless we
-// have an error of our own to show: then the rest of the answer goes.
-void TAnswerStream::AnswerFileRequest(TPacketBuffer& packet) {
+// Receives a packet and keeps in mind how far the answer has come, so that anyone can read it to its end.
+void TAnswerStream::Step(TPacketBuffer& packet) {
   TMySqlNet& net = session_.login_.Net;
-  const std::string file(packet.View().substr(1));
-  const std::string problem = LoadsLocalFile(text_, file)
-                                  ? SendFile(net, file)
-                                  : "The server asked for a file that the statement does not load: " + file;
-  net.Send({});
-  ReceiveFromWire(packet);
-  if (problem.empty() || packet.Kind() == kError) return;
-  while (awaited_ != awNothing) ReceiveFromWire(packet);
-  constexpr uint16_t kFileNotRead = 2;
-  WriteError(packet, kFileNotRead, problem);
-}
+  net.Receive(packet);
+  while (awaited_ == awResult && packet.Kind() == kFileRequest) {
+    const std::string file(packet.View().substr(1));
+    fileError_ = LoadsLocalFile(text_, file)
+                     ? SendFile(net, file)
+                     : "The server asked for a file that the statement does not load: " + file;
+    net.Send({});
+    net.Receive(packet);
+  }
 
-void TAnswerStream::KeepText() {
-  std::lock_guard lock(lock_);
-  if (awaited_ == awResult || moreResults_) keptText_ = text_;
-  text_ = keptText_;
-}
-
-// Keeps in mind how far the answer has come, so that anyone can read it to its end.
-void TAnswerStream::Note(const TPacketBuffer& packet) {
   if (packet.Kind() == kError) {
     awaited_ = awNothing;
   } else if (awaited_ == awResult && packet.Kind() == kOk) {
@@ -75,6 +61,18 @@ void TAnswerStream::EndResult(uint16_t status) {
   awaited_ = status & stMoreResults ? awResult : awNothing;
 }
 
+// The server sees the command through; its owner gets an error of ours in place of the rest.
+void TAnswerStream::Fail(TPacketBuffer& packet, uint16_t code, const std::string& message) {
+  while (awaited_ != awNothing) Step(packet);
+  WriteError(packet, code, message);
+}
+
+void TAnswerStream::KeepText() {
+  std::lock_guard lock(lock_);
+  if (awaited_ == awResult || moreResults_) keptText_ = text_;
+  text_ = keptText_;
+}
+
 void TAnswerStream::Detach() {
   std::lock_guard lock(lock_);
   if (awaited_ == awNothing || !session_.connected_) return;
@@ -90,15 +88,13 @@ void TAnswerStream::Detach() {
 
 void TAnswerStream::Abandon() {
   constexpr size_t kCheapToRead = 4 << 20;
-  constexpr int kPatience = 1;
+  constexpr int kPatience = 1000;
   std::lock_guard lock(lock_);
-  if (awaited_ == awNothing || !session_.connected_) return;
-  // Statements that follow in the same text must run, so the server may only be interrupted in the last one.
-  const bool mayInterrupt = awaited_ == awRows && !moreResults_ && session_.killQuery_;
-  if (mayInterrupt) session_.login_.Net.Vio().SetReceiveTimeout(kPatience);
   TPacketBuffer packet;
-  for (size_t read = 0; awaited_ != awNothing; read += packet.Size()) {
-    if (read > kCheapToRead && mayInterrupt) session_.Interrupt();
+  for (size_t read = 0; awaited_ != awNothing && session_.connected_; read += packet.Size()) {
+    // Statements that follow in the same text must run, so the server may only be interrupted in the last one.
+    if (awaited_ == awRows && !moreResults_ && (read > kCheapToRead || !session_.login_.Net.WaitForData(kPatience)))
+      session_.Interrupt();
     ReceiveFromWire(packet);
   }
 }

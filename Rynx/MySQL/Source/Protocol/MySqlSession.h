@@ -21,8 +21,6 @@ class TAnswerStream {
 
   // The next packet of the answer. An error packet ends it and is thrown.
   void Receive(TPacketBuffer& packet);
-  // The time had passed, and the server was asked to give the command up.
-  bool TimedOut() const { return timedOut_; }
 
   // Keeps the text, should there be more statements in it.
   void KeepText();
@@ -38,19 +36,19 @@ class TAnswerStream {
   enum TAwaited : uint8_t { awNothing, awResult, awColumns, awRows };
 
   void ReceiveFromWire(TPacketBuffer& packet);
-  void AnswerFileRequest(TPacketBuffer& packet);
-  void Note(const TPacketBuffer& packet);
+  void Step(TPacketBuffer& packet);
   void EndResult(uint16_t status);
+  void Fail(TPacketBuffer& packet, uint16_t code, const std::string& message);
 
   TMySqlSession& session_;
   // Held by whoever reads the wire for this answer: its owner, or a thread that has another command.
   std::mutex lock_;
   TAwaited awaited_ = awResult;
   bool moreResults_ = false;
-  bool timedOut_ = false;
   std::unique_ptr<TSpool> spool_;
   std::string_view text_;
   std::string keptText_;
+  std::string fileError_;
 };
 
 // Commands run one after the other, whichever threads they come from.
@@ -100,7 +98,7 @@ class TMySqlSession {
       return step();
     } catch (const EMySqlException& error) {
       if (!error.IsServerError()) Break();
-      if (error.IsServerError() && interrupted_) throw EMySqlException::Timeout(error.ErrorCode(), error.Message());
+      if (error.IsServerError() && interrupted_) throw EMySqlException::Timeout(kTimeExceeded, error.Message());
       throw;
     } catch (...) {
       Break();
