@@ -13,11 +13,14 @@
 
 namespace rynx {
 
+class TTextPieces;
+
 // Source and destination may lie at any address. A value of fixed size lies there itself, as DataTypes.h describes
 // it; so do dtAStr, dtWStr, dtBytes, dtGuid and, behind a 16-bit count, dtVarBytes. Of all others there is a pointer:
-//   dtExtAStr, dtExtWStr, dtExtBytes   to a buffer like those above, which may be missing in a source (an empty
-//   value) dtExtVarBytes                      to a buffer that begins with the count dtBlob, dtMemo, dtWideMemo to a
-//   TBlob, which must exist dtVariant                          to a Variant, which must exist
+//   dtExtAStr, dtExtWStr, dtExtBytes  to a buffer like those above; null in a source is an empty value
+//   dtExtVarBytes                     to a buffer that begins with the count
+//   dtBlob, dtMemo, dtWideMemo        to a TBlob, which must exist
+//   dtVariant                         to a Variant, which must exist
 //
 // Lengths and offsets count characters of 8-bit text, units of UTF-16 text, and else bytes; terminators are not
 // counted. They are the destination's units where text goes from one width to the other.
@@ -26,6 +29,9 @@ struct TConvertInfo {
 
   const void* Source = nullptr;
   int64_t SourceOffset = 0;  // what earlier calls have delivered of a text or of bytes
+  // Kept by the caller with a text that it reads in pieces. Without it each piece costs as much as all before it
+  // where UTF-8 becomes UTF-16 or the reverse.
+  TTextPieces* Pieces = nullptr;
   // Of a text or of bytes; less than 0 for a text that runs up to its terminator. Afterwards the length of what was
   // there to be delivered, from SourceOffset on, whether it found room or not.
   int64_t SourceLen = 0;

@@ -65,11 +65,7 @@ requires(IsNumber(Source)) TConvertStatus Convert(TConvertInfo& info) {
 
 template <TDataType Source, TDataType Dest>
 requires((IsText(Source) || IsMemo(Source)) && IsNumber(Dest)) TConvertStatus Convert(TConvertInfo& info) {
-  const auto text = ReadSource<Source>(info);
-  if constexpr (IsWide(Source))
-    return PutNumber<Dest, std::string_view>(info, TTextAs<char>(text));
-  else
-    return PutNumber<Dest>(info, text);
+  return PutNumber<Dest, std::string_view>(info, TUtf8Text(ReadSource<Source>(info)));
 }
 
 }  // namespace rynx

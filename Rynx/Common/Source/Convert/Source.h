@@ -106,34 +106,23 @@ decltype(auto) ReadSource(const TConvertInfo& info) {
   }
 }
 
-// A text in the other width, for as long as a conversion takes. Short ones need no memory of their own.
-template <class TChar>
-class TTextAs {
-  using TOther = std::conditional_t<std::is_same_v<TChar, char>, char16_t, char>;
-
+// A text of either width in UTF-8, for as long as a conversion takes. Short ones need no memory of their own.
+class TUtf8Text {
  public:
-  explicit TTextAs(std::basic_string_view<TOther> text) {
-    kelvorn::TTranscoded done;
-    if constexpr (std::is_same_v<TChar, char>) {
-      done = kelvorn::Utf16ToUtf8(text, short_, kShort);
-      if (done.Read < text.size()) long_ = kelvorn::Utf16ToUtf8(text);
-    } else {
-      done = kelvorn::Utf8ToUtf16(text, short_, kShort);
-      if (done.Read < text.size()) long_ = kelvorn::Utf8ToUtf16(text);
-    }
-    view_ =
-        done.Read < text.size() ? std::basic_string_view<TChar>(long_) : std::basic_string_view(short_, done.Written);
+  explicit TUtf8Text(std::string_view text) : view_(text) {}
+  explicit TUtf8Text(std::u16string_view text) {
+    const auto [read, written] = kelvorn::Utf16ToUtf8(text, short_, sizeof short_);
+    view_ = {short_, written};
+    if (read < text.size()) view_ = long_ = kelvorn::Utf16ToUtf8(text);
   }
-  TTextAs(const TTextAs&) = delete;
+  TUtf8Text(const TUtf8Text&) = delete;
 
-  operator std::basic_string_view<TChar>() const { return view_; }
+  operator std::string_view() const { return view_; }
 
  private:
-  static constexpr size_t kShort = 128;
-
-  TChar short_[kShort];
-  std::basic_string<TChar> long_;
-  std::basic_string_view<TChar> view_;
+  char short_[128];
+  std::string long_;
+  std::string_view view_;
 };
 
 }  // namespace rynx

@@ -1,9 +1,11 @@
 #include "Convert/Store.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "Base/Errors.h"
 #include "Convert/Source.h"
+#include "Convert/TextPieces.h"
 
 namespace rynx {
 
@@ -13,10 +15,17 @@ using kelvorn::TByteView;
 
 namespace {
 
-// The one way into texts, byte strings and large objects. Counts in units of the destination.
-TConvertStatus PutUnits(TDataType dest, TConvertInfo& info, TByteView source, TConvertStatus cut) {
-  const int64_t unit = IsWide(dest) ? 2 : 1;
-  const int64_t length = static_cast<int64_t>(source.size()) / unit;
+// What a destination takes of a source, in its own units, and where it goes: nowhere when nothing is to be written.
+struct TPlace {
+  TConvertStatus Status;
+  size_t Start = 0;
+  size_t Count = 0;
+  uint8_t* To = nullptr;
+};
+
+// The one way into texts, byte strings and large objects: makes all ready but the units themselves.
+TPlace MakePlace(TDataType dest, TConvertInfo& info, size_t sourceLength, TConvertStatus cut) {
+  const auto length = static_cast<int64_t>(sourceLength);
   const int64_t start = std::clamp<int64_t>(info.SourceOffset, 0, length);
   int64_t count = info.SourceLen = length - start;
 
@@ -24,44 +33,62 @@ TConvertStatus PutUnits(TDataType dest, TConvertInfo& info, TByteView source, TC
   if (IsLargeObject(dest) && (info.DestLen <= 0 || room <= 0)) room = count;
   if (HasCount(dest)) room = std::min(room, UINT16_MAX - info.DestOffset);
   const TConvertStatus status = room < count ? cut : csSuccess;
-  if (status != csSuccess && !info.IgnoreConvertErrors) return status;
+  if (status != csSuccess && !info.IgnoreConvertErrors) return {status};
   count = std::min(count, room);
-  if (count < 0) return status;  // there is no room for a terminator either
+  if (count < 0) return {status};  // there is no room for a terminator either
 
-  const TByteView bytes = source.subspan(static_cast<size_t>(start * unit), static_cast<size_t>(count * unit));
-  const auto kept = static_cast<size_t>(info.DestOffset * unit);
+  const size_t unit = IsWide(dest) ? 2 : 1;
+  const size_t kept = static_cast<size_t>(info.DestOffset) * unit;
+  const size_t size = static_cast<size_t>(count) * unit;
+  TPlace place{status, static_cast<size_t>(start), static_cast<size_t>(count)};
   info.DestLen = info.DestOffset + count;
   if (IsLargeObject(dest)) {
     TBlob& blob = BlobAt(info.Dest);
     if (kept == 0) blob.Clear(dest == dtBlob ? blob.IsUnicode() : IsWide(dest));
-    blob.Write(kept, bytes);
-    return status;
+    place.To = blob.MakeRoom(kept, size);
+    return place;
   }
 
   const size_t head = HasCount(dest) ? 2 : 0;
-  const auto tail = static_cast<size_t>(IsBytes(dest) ? 0 : unit);
+  const size_t tail = IsBytes(dest) ? 0 : unit;
   auto* to = static_cast<uint8_t*>(info.Dest);
   if (IsInHeap(dest)) {
     const auto* old = Load<const uint8_t*>(info.Dest);
-    to = static_cast<uint8_t*>(info.StringHeap->NewBuf(head + kept + bytes.size() + tail));
+    to = static_cast<uint8_t*>(info.StringHeap->NewBuf(head + kept + size + tail));
     if (old) std::copy_n(old + head, kept, to + head);
     Store<void*>(info.Dest, to);
   }
   if (head) Store<uint16_t>(to, static_cast<uint16_t>(info.DestLen));
-  std::fill_n(std::copy(bytes.begin(), bytes.end(), to + head + kept), tail, 0);
-  return status;
+  place.To = to + head + kept;
+  std::fill_n(place.To + size, tail, 0);
+  return place;
+}
+
+TConvertStatus PutUnits(TDataType dest, TConvertInfo& info, TByteView source, TConvertStatus cut) {
+  const size_t unit = IsWide(dest) ? 2 : 1;
+  const TPlace place = MakePlace(dest, info, source.size() / unit, cut);
+  if (place.To) std::copy_n(source.begin() + place.Start * unit, place.Count * unit, place.To);
+  return place.Status;
+}
+
+// From one width to the other, straight into the destination.
+template <class TText>
+TConvertStatus PutConverted(TDataType dest, TConvertInfo& info, TText text, TConvertStatus cut) {
+  TTextPieces whole;
+  TTextPieces& pieces = info.Pieces ? *info.Pieces : whole;
+  const TPlace place = MakePlace(dest, info, pieces.Length(text), cut);
+  if (place.To) pieces.Copy(text, place.Start, place.Count, place.To);
+  return place.Status;
 }
 
 }  // namespace
 
 TConvertStatus PutText(TDataType dest, TConvertInfo& info, std::string_view text, TConvertStatus cut) {
-  if (!IsWide(dest)) return PutUnits(dest, info, kelvorn::AsBytes(text), cut);
-  return PutUnits(dest, info, WideBytes(TTextAs<char16_t>(text)), cut);
+  return IsWide(dest) ? PutConverted(dest, info, text, cut) : PutUnits(dest, info, kelvorn::AsBytes(text), cut);
 }
 
 TConvertStatus PutText(TDataType dest, TConvertInfo& info, std::u16string_view text, TConvertStatus cut) {
-  if (IsWide(dest)) return PutUnits(dest, info, WideBytes(text), cut);
-  return PutUnits(dest, info, kelvorn::AsBytes(TTextAs<char>(text)), cut);
+  return IsWide(dest) ? PutUnits(dest, info, WideBytes(text), cut) : PutConverted(dest, info, text, cut);
 }
 
 TConvertStatus PutRaw(TDataType dest, TConvertInfo& info, TByteView bytes, TConvertStatus cut) {

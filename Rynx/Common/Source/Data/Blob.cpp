@@ -4,12 +4,15 @@
 
 namespace rynx {
 
-void TBlob::Write(size_t position, kelvorn::TByteView bytes) {
+uint8_t* TBlob::MakeRoom(size_t position, size_t size) {
   isNull_ = false;
   position = std::min(position, bytes_.size());
-  const size_t inside = std::min(bytes.size(), bytes_.size() - position);
-  std::copy_n(bytes.begin(), inside, bytes_.begin() + static_cast<ptrdiff_t>(position));
-  bytes_.insert(bytes_.end(), bytes.begin() + static_cast<ptrdiff_t>(inside), bytes.end());
+  bytes_.resize(std::max(bytes_.size(), position + size));
+  return bytes_.data() + position;
+}
+
+void TBlob::Write(size_t position, kelvorn::TByteView bytes) {
+  std::copy(bytes.begin(), bytes.end(), MakeRoom(position, bytes.size()));
 }
 
 void TBlob::Clear(bool isUnicode) {

@@ -18,7 +18,8 @@ class TBlob {
   // Good until the next change.
   kelvorn::TByteView Bytes() const { return bytes_; }
 
-  // Overwrites what stands there and goes on behind the end. A position beyond the end is the end.
+  // Room for bytes that overwrite what stands there and go on behind the end. A position beyond the end is the end.
+  uint8_t* MakeRoom(size_t position, size_t size);
   void Write(size_t position, kelvorn::TByteView bytes);
 
   // Makes it null again, for values of this kind.
