@@ -29,20 +29,30 @@ void WithFixedType(TDataType type, const TFunction& f) {
   });
 }
 
+// Like 2024-01-31 07:05:09.5 -05:30, all behind the date optional. The moment need not exist.
+inline TSQLTimeStampOffset ParseTimeStamp(const std::string& text) {
+  TSQLTimeStampOffset value{};
+  int end = 0;
+  std::sscanf(text.c_str(), "%hd-%hu-%hu %hu:%hu:%hu%n", &value.Year, &value.Month, &value.Day, &value.Hour,
+              &value.Minute, &value.Second, &end);
+  double fraction = 0;
+  if (text[end] == '.') std::sscanf(text.c_str() + end, "%lf%n", &fraction, &end);
+  value.Fractions = static_cast<uint32_t>(std::llround(fraction * 1e9));
+  if (const size_t zone = text.find(' ', 11); zone != text.npos)
+    std::sscanf(text.c_str() + zone, "%hd:%hd", &value.TimeZoneHour, &value.TimeZoneMinute);
+  return value;
+}
+
 // Numbers as one writes them; dates and times like 2024-01-31 07:05:09.5, or as the number that holds them.
 template <TDataType Type>
 TValueOf<Type> ParseFixed(const Variant& text) {
   using T = TValueOf<Type>;
-  const auto moment = IsDateTime(Type) ? text.ToSQLTimeStamp() : std::nullopt;
-  if constexpr (std::is_base_of_v<TSQLTimeStamp, T>) {
-    T value{};
-    static_cast<TSQLTimeStamp&>(value) = moment.value();
-    return value;
-  }
+  if constexpr (std::is_base_of_v<TSQLTimeStamp, T>) return ParseTimeStamp(text.ToText().value());
   if constexpr (std::is_same_v<T, TBcd>) return text.ToBcd().value();
   if constexpr (std::is_same_v<T, TCurrency>) return {std::llround(text.ToDouble().value() * 10000)};
   if constexpr (std::is_same_v<T, uint64_t>) return text.ToUInt64().value();
   if constexpr (std::is_arithmetic_v<T>) {
+    const auto moment = IsDateTime(Type) ? text.ToSQLTimeStamp() : std::nullopt;
     if (!moment) return static_cast<T>(std::is_integral_v<T> ? text.ToInt64().value() : text.ToDouble().value());
     const int64_t msecs = MSecsOfTimeStamp(*moment);
     return static_cast<T>(Type == dtDate ? msecs / kMSecsPerDay : Type == dtTime ? msecs % kMSecsPerDay : msecs);

@@ -1,0 +1,60 @@
+#include "Convert/Dates.h"
+
+#include <cmath>
+
+#include "Base/Text.h"
+#include "Base/TimeZone.h"
+#include "Data/DateTimeText.h"
+
+namespace rynx {
+namespace {
+
+TConvertStatus Refuse(TSQLTimeStamp& to, TConvertStatus status) {
+  to = kNoMoment;
+  return status;
+}
+
+}  // namespace
+
+TConvertStatus ConvertDate(std::string_view text, TSQLTimeStamp& to, const TFormatSettings& settings) {
+  to = {};
+  if (const auto moment = ParseDateTime(text, settings)) {
+    to = *moment;
+    return csSuccess;
+  }
+  const std::string_view zeros = kelvorn::Trim(text);
+  const bool isNoDate = zeros.starts_with("0000-00-00") && zeros.find_first_not_of("0-: .") == zeros.npos;
+  return isNoDate ? csSuccess : Refuse(to, csInvalidDateTimeValue);
+}
+
+TConvertStatus ConvertDate(const TSQLTimeStamp& value, TSQLTimeStamp& to) {
+  to = value;
+  return IsValidTimeStamp(WithDate(value)) ? csSuccess : Refuse(to, csInvalidSQLTimeStampValue);
+}
+
+TConvertStatus ConvertDate(const TSQLTimeStampOffset& value, TSQLTimeStamp& to) {
+  TConvertStatus status = ConvertDate(static_cast<const TSQLTimeStamp&>(value), to);
+  if (status != csSuccess || value.Date() == TODBCDate()) return status;
+
+  TSQLTimeStampOffset checked = value;
+  if (value.TimeZoneMinute < 0 || value.TimeZoneMinute > 59) {
+    checked.TimeZoneMinute = 0;
+    status = csInvalidSQLTimeStampValue;
+  }
+  const int64_t utc = MSecsOfTimeStamp(SQLTimeStampOffsetToUTC(checked));
+  const TConvertStatus shifted =
+      ConvertDate(static_cast<double>(utc + kelvorn::LocalUtcOffsetMinutes() * int64_t{60'000}), to);
+  if (shifted != csSuccess) return shifted;
+  to.Fractions = value.Fractions;
+  return status;
+}
+
+TConvertStatus ConvertDate(double msecs, TSQLTimeStamp& to) {
+  constexpr int64_t kFirst = kMSecsPerDay, kEnd = 3652060 * kMSecsPerDay;  // 0001-01-01, 10000-01-01
+  msecs = std::nearbyint(msecs);
+  if (!(msecs >= kFirst && msecs < kEnd)) return Refuse(to, csInvalidDateTimeValue);
+  to = TimeStampOfMSecs(static_cast<int64_t>(msecs));
+  return csSuccess;
+}
+
+}  // namespace rynx
