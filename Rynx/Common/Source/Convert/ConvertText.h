@@ -1,4 +1,55 @@
-// Texts, memos and GUIDs.
+// Texts, memos and GUIDs as sources.
 #pragma once
 
+#include <algorithm>
+
 #include "Convert/Converter.h"
+#include "Convert/Guids.h"
+
+namespace rynx {
+
+// Writes a GUID that was found with this status.
+inline TConvertStatus PutGuid(TConvertInfo& info, const TGuidText& text, TConvertStatus status) {
+  if (status != csSuccess && !info.IgnoreConvertErrors) return status;
+  return std::max(status, PutText(dtGuid, info, std::string_view(text.data(), text.size())));
+}
+
+template <TDataType Source, TDataType Dest>
+requires((IsText(Source) || IsMemo(Source)) && !IsNumber(Dest) && !IsDateTime(Dest)) TConvertStatus
+    Convert(TConvertInfo& info) {
+  const auto text = ReadSource<Source>(info);
+  const auto bytes = [text] {
+    if constexpr (IsWide(Source))
+      return WideBytes(text);
+    else
+      return kelvorn::AsBytes(text);
+  };
+  if constexpr (IsText(Dest) || IsMemo(Dest)) {
+    return PutText(Dest, info, text);
+  } else if constexpr (Dest == dtGuid) {
+    TGuidText guid;
+    const TConvertStatus status = ConvertGuid(TUtf8Text(text), guid);
+    return PutGuid(info, guid, status);
+  } else if constexpr (Dest != dtVariant) {
+    return PutRaw(Dest, info, bytes());
+  } else {
+    std::basic_string<typename decltype(text)::value_type> own(text.size(), 0);
+    std::ranges::copy(bytes(), reinterpret_cast<uint8_t*>(own.data()));
+    return PutVariant(info, std::move(own));
+  }
+}
+
+template <TDataType Source, TDataType Dest>
+requires(Source == dtGuid) TConvertStatus Convert(TConvertInfo& info) {
+  const std::string_view text = ReadSource<Source>(info);
+  if constexpr (IsText(Dest)) {
+    return PutText(Dest, info, text);
+  } else {
+    TGuid guid;
+    const TConvertStatus status = ConvertGuid(text, guid);
+    if (status != csSuccess && !info.IgnoreConvertErrors) return status;
+    return std::max(status, PutRaw(Dest, info, guid));
+  }
+}
+
+}  // namespace rynx
