@@ -1,5 +1,4 @@
 // What every converter keeps to, whatever its types.
-#include "Base/Errors.h"
 #include "TestValue.h"
 
 using namespace rynx;
@@ -33,15 +32,6 @@ void ForEachConversion(const TFunction& f) {
     }
 }
 
-// Some bad dates and decimals are an error, not a status.
-TConvertStatus Call(TConvertProcedure convert, TConvertInfo& info) {
-  try {
-    return convert(info);
-  } catch (const kelvorn::Exception&) {
-    return csValueOutOfRange;
-  }
-}
-
 }  // namespace
 
 TEST(ConvertAll, StaysInsideTheDestinationAndChangesNothingWhenRefused) {
@@ -53,7 +43,7 @@ TEST(ConvertAll, StaysInsideTheDestinationAndChangesNothingWhenRefused) {
         const std::string before = dest.Everything();
         TConvertInfo info = source.To(dest, room);
         info.IgnoreConvertErrors = ignore;
-        const bool refused = Call(convert, info) != csSuccess && !ignore;
+        const bool refused = convert(info) != csSuccess && !ignore;
         ASSERT_TRUE(dest.NeighboursAreIntact()) << room;
         ASSERT_TRUE(!refused || dest.Everything() == before) << room;
       }
@@ -65,7 +55,7 @@ TEST(ConvertAll, GivesLongValuesInPieces) {
     if (type != dtAStr && type != dtWStr && type != dtBytes) return;
     TTestValue whole(type, 200);
     TConvertInfo info = source.To(whole, 200);
-    if (Call(convert, info) != csSuccess) return;
+    if (convert(info) != csSuccess) return;
 
     for (const int64_t room : {1, 2, 3, 7}) {
       std::string joined;
@@ -75,7 +65,7 @@ TEST(ConvertAll, GivesLongValuesInPieces) {
         TConvertInfo part = source.To(piece, room);
         part.SourceOffset = offset;
         part.IgnoreConvertErrors = true;
-        Call(convert, part);
+        convert(part);
         joined += piece.Units(part.DestLen);
         left = part.SourceLen;
         offset += part.DestLen;
