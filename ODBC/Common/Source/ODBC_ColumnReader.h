@@ -53,6 +53,7 @@ class TColumnReader {
 
   // Whether values come as text or bytes, which can be read in pieces.
   bool IsVariable() const { return fixed_ == nullptr; }
+  SQLLEN FixedSize() const { return fixedSize_; }  // 0 for text and bytes
 
  private:
   friend struct TColumnReaders;

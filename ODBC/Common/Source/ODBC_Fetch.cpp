@@ -17,6 +17,7 @@ SQLUSMALLINT RowStatusOf(TSQLState state) {
 SQLRETURN TODBCStatement::Fetch() {
   PlanColumns();
   const SQLULEN rowCount = ard_->ArraySize;
+  const SQLLEN offset = ard_->BindOffset();
   SQLUSMALLINT* const statuses = ird_.ArrayStatusPtr;
   SQLULEN rowsInError = 0;
   getData_ = {};
@@ -26,7 +27,7 @@ SQLRETURN TODBCStatement::Fetch() {
     if ((MaxRows && rowsRead_ == MaxRows) || !command_.Fetch()) break;
     ++rowsRead_;
     if (rowsFetched_ == 0) KeepRow();
-    const SQLUSMALLINT status = RetrieveData ? StoreRow(rowsFetched_) : SQL_ROW_SUCCESS;
+    const SQLUSMALLINT status = RetrieveData ? StoreRow(rowsFetched_, offset) : SQL_ROW_SUCCESS;
     if (status == SQL_ROW_ERROR) ++rowsInError;
     if (statuses) statuses[rowsFetched_] = status;
   }
@@ -63,43 +64,50 @@ void TODBCStatement::PlanColumns() {
   plan_.clear();
   const SQLUSMALLINT bound = std::min(ard_->Count(), ird_.Count());
   for (SQLUSMALLINT number = 1; number <= bound; ++number) {
-    const TAppDesc* record = ard_->Record(number);
-    if (!record->DataPtr && !record->IndicatorPtr && !record->OctetLengthPtr) continue;
+    const TAppDesc& record = *ard_->Record(number);
+    if (!record.DataPtr && !record.IndicatorPtr && !record.OctetLengthPtr) continue;
     const size_t index = number - 1u;
-    plan_.push_back({index, record,
-                     TColumnReader(fields_[index], record->ConciseType(), record->Precision(), record->Scale(),
-                                   Connection().Formats())});
+    TColumnReader reader(fields_[index], record.ConciseType(), record.Precision(), record.Scale(),
+                         Connection().Formats());
+    const SQLLEN capacity = reader.FixedSize() ? reader.FixedSize() : record.OctetLength();
+    const auto address = [](const void* pointer) { return reinterpret_cast<uintptr_t>(pointer); };
+    plan_.push_back({index, std::move(reader), address(record.DataPtr), address(record.IndicatorPtr),
+                     address(record.OctetLengthPtr), capacity, ard_->RowStep(capacity),
+                     ard_->RowStep(sizeof(SQLLEN))});
   }
   plannedVersion_ = ard_->Version();
 }
 
-SQLUSMALLINT TODBCStatement::StoreRow(SQLULEN row) {
+SQLUSMALLINT TODBCStatement::StoreRow(SQLULEN row, SQLLEN offset) {
   const auto values = command_.Row();
-  for (TBoundColumn& column : plan_) StoreColumn(column, values[column.Index], row);
-  return RowStatusOf(Diagnostics().MostSevereOfRow(static_cast<int64_t>(row) + 1));
+  TSQLState worst = ssSuccess;
+  for (TBoundColumn& column : plan_) {
+    const TSQLState state = StoreColumn(column, values[column.Index], row, offset);
+    if (state == ssSuccess) continue;
+    Diagnostics().Add(state, {}, static_cast<int64_t>(row) + 1, static_cast<int32_t>(column.Index) + 1);
+    worst = std::max(worst, state);
+  }
+  return RowStatusOf(worst);
 }
 
-void TODBCStatement::StoreColumn(TBoundColumn& column, const TWireValue& value, SQLULEN row) {
-  const TAppDesc& record = *column.Record;
-  void* const data = ard_->DataOfRow(record, row);
-  void* const indicator = ard_->IndicatorOfRow(record, row);
-  void* const lengthTo = ard_->OctetLengthOfRow(record, row);
-  const auto report = [&](TSQLState state) {
-    Diagnostics().Add(state, {}, static_cast<int64_t>(row) + 1, static_cast<int32_t>(column.Index) + 1);
+TSQLState TODBCStatement::StoreColumn(TBoundColumn& column, const TWireValue& value, SQLULEN row, SQLLEN offset) {
+  const auto place = [&](uintptr_t first, SQLLEN step) {
+    return first ? reinterpret_cast<void*>(first + offset + row * step) : nullptr;
   };
-
+  void* const data = place(column.Data, column.DataStep);
+  void* const indicator = place(column.Indicator, column.LengthStep);
   if (value.IsNull()) {
-    if (!indicator) return report(ss22002);
-    if (data) column.Reader.Terminate(data, record.OctetLength());
-    return Store<SQLLEN>(indicator, SQL_NULL_DATA);
+    if (!indicator) return ss22002;
+    if (data) column.Reader.Terminate(data, column.Capacity);
+    Store<SQLLEN>(indicator, SQL_NULL_DATA);
+    return ssSuccess;
   }
   SQLLEN length = 0;
-  if (data)
-    if (const auto status = column.Reader.Read(value, data, record.OctetLength(), length); status != rynx::csSuccess)
-      report(StateOf(status));
+  const TSQLState state = data ? StateOf(column.Reader.Read(value, data, column.Capacity, length)) : ssSuccess;
   // The two may be one place: the length stands then.
   if (indicator) Store<SQLLEN>(indicator, 0);
-  if (lengthTo) Store<SQLLEN>(lengthTo, length);
+  if (void* const lengthTo = place(column.Length, column.LengthStep)) Store<SQLLEN>(lengthTo, length);
+  return state;
 }
 
 }  // namespace odbc

@@ -47,11 +47,17 @@ class TStates {
   unsigned bits_;
 };
 
-// A column whose values go to the application's buffers with each fetched row.
+// A column whose values go to the application's buffers with each fetched row. The addresses are those of the first row,
+// without the offset that each fetch may add; where the application gave none they are 0.
 struct TBoundColumn {
   size_t Index;  // in the server's row
-  const TAppDesc* Record;
   TColumnReader Reader;
+  uintptr_t Data;
+  uintptr_t Indicator;
+  uintptr_t Length;
+  SQLLEN Capacity;  // bytes of one value's buffer
+  SQLLEN DataStep;  // from row to row
+  SQLLEN LengthStep;
 };
 
 class TODBCStatement : public TODBCObject {
@@ -131,8 +137,8 @@ class TODBCStatement : public TODBCObject {
   void OpenResult();
   void PlanColumns();
   void KeepRow();
-  SQLUSMALLINT StoreRow(SQLULEN row);
-  void StoreColumn(TBoundColumn& column, const rynx::TWireValue& value, SQLULEN row);
+  SQLUSMALLINT StoreRow(SQLULEN row, SQLLEN offset);
+  TSQLState StoreColumn(TBoundColumn& column, const rynx::TWireValue& value, SQLULEN row, SQLLEN offset);
 
   TStatementState state_ = ssInactive;
   std::atomic<int> inside_ = 0;
