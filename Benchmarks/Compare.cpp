@@ -156,8 +156,29 @@ void QueryDriver(const TServer& server) {
   }
 }
 
-// The library's way to typed values is a prepared statement with bound results.
+// Texts from the server, as the driver gets them, into the same types.
 void RowsLibrary(const TServer& server) {
+  TLibrary library(server);
+  library.Check(mysql_real_query(library.Connection(), kMillionRows, sizeof kMillionRows - 1));
+  MYSQL_RES* result = mysql_use_result(library.Connection());
+  TRow row;
+  while (const MYSQL_ROW values = mysql_fetch_row(result)) {
+    const unsigned long* lengths = mysql_fetch_lengths(result);
+    row.I = static_cast<SQLINTEGER>(std::strtol(values[0], nullptr, 10));
+    row.Big = std::strtoll(values[1], nullptr, 10);
+    row.D = std::strtod(values[2], nullptr);
+    row.Dec = std::strtod(values[3], nullptr);
+    std::memcpy(row.Name, values[4], lengths[4] + 1);
+    std::sscanf(values[5], "%hd-%hu-%hu %hu:%hu:%hu", &row.Moment.year, &row.Moment.month, &row.Moment.day,
+                &row.Moment.hour, &row.Moment.minute, &row.Moment.second);
+    checksum += static_cast<uint64_t>(row.I) + lengths[4];
+  }
+  mysql_free_result(result);
+}
+
+// The same from a prepared statement: the server then sends numbers and dates as they are, and saves the time that it
+// takes to write them as text. The driver prepares no queries.
+void BinaryRowsLibrary(const TServer& server) {
   TLibrary library(server);
   MYSQL_STMT* statement = mysql_stmt_init(library.Connection());
   library.Check(mysql_stmt_prepare(statement, kMillionRows, sizeof kMillionRows - 1));
@@ -222,6 +243,8 @@ const TJob kJobs[] = {
     {"query", "20,000 times SELECT 1", QueryLibrary, QueryDriver},
     {"rows", "a million rows, one by one", RowsLibrary, [](const TServer& server) { RowsDriver(server, 1); }},
     {"blocks", "a million rows, 500 at a time", RowsLibrary, [](const TServer& server) { RowsDriver(server, 500); }},
+    {"binary", "the same, library with binary rows", BinaryRowsLibrary,
+     [](const TServer& server) { RowsDriver(server, 500); }},
 };
 
 double Seconds(const std::function<void(const TServer&)>& job, const TServer& server) {

@@ -11,7 +11,8 @@ class TMySQLCommand {
  public:
   explicit TMySQLCommand(TMySQLConnection& connection) : connection_(connection) {}
 
-  // The columns that a text would return. Asks the server without running it; nothing for texts that it cannot prepare.
+  // The columns that a text would return. Asks the server without running it; nothing for texts that it cannot
+  // prepare.
   TMySqlFieldInfos Describe(std::string_view sql);
 
   // Runs the text and stands at its first result that has columns, or behind the last one. Results without columns

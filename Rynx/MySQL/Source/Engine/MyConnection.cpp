@@ -77,15 +77,19 @@ void TMySQLConnection::Connect(const TMySQLSettings& settings) {
   // The copy knows the way to the server for as long as the session lasts.
   options_.Interrupt = [options = options_](uint32_t threadId) { KillQueryOf(options, threadId); };
   api_->Connect(options_);
+  version_ = ParseMySQLVersion(api_->ServerVersion());
+  prologueStatements_ = 0;
+  prologue_.clear();
+  // Servers may be set to ignore the character set of the login. The server gives up on an application that pauses in
+  // the middle of a result; a minute is short for that.
+  const std::string setup = "SET NAMES " + options_.Charset + ", net_write_timeout = 3600";
   try {
-    version_ = ParseMySQLVersion(api_->ServerVersion());
-    // Servers may be set to ignore the character set of the login. The server gives up on an application that pauses
-    // in the middle of a result; a minute is short for that.
-    std::string setup = "SET NAMES " + options_.Charset + ", net_write_timeout = 3600";
-    if (isolationLevel_ != ilReadCommitted)
-      setup.append("; SET SESSION TRANSACTION ISOLATION LEVEL ").append(LevelName(isolationLevel_));
-    if (readOnly_) setup.append("; ").append(AccessModeSQL());
-    Execute(setup);
+    if (settings.Charset.empty())
+      Precede(setup);
+    else
+      Execute(setup);  // a name that the server does not know ends the connect
+    if (isolationLevel_ != ilReadCommitted) SetIsolationLevel(isolationLevel_);
+    if (readOnly_) Execute(AccessModeSQL());
   } catch (...) {
     api_->Close();
     throw;
@@ -95,6 +99,29 @@ void TMySQLConnection::Connect(const TMySQLSettings& settings) {
 void TMySQLConnection::Disconnect() {
   api_->Close();
   inTransaction_ = false;
+}
+
+void TMySQLConnection::Precede(std::string_view sql) {
+  const std::lock_guard guard(prologueLock_);
+  prologue_.append(sql).append("; ");
+  ++prologueStatements_;
+}
+
+std::unique_ptr<TMySqlAnswer> TMySQLConnection::Query(std::string_view sql, int timeout) {
+  if (prologueStatements_ == 0) return api_->Query(sql, timeout);
+  const std::lock_guard guard(prologueLock_);
+  // Whether it succeeds or not, the prologue is behind us when this ends.
+  const std::unique_ptr<std::atomic<int>, void (*)(std::atomic<int>*)> sent(&prologueStatements_,
+                                                                            [](auto* count) { *count = 0; });
+  const std::string text = std::exchange(prologue_, {}).append(sql);
+  auto answer = api_->Query(text, timeout);
+  for (int i = 0; i < prologueStatements_; ++i) answer->NextResult();
+  return answer;
+}
+
+std::unique_ptr<TMySqlPrepared> TMySQLConnection::Prepare(std::string_view sql, int timeout) {
+  if (prologueStatements_ != 0) Execute("DO 0");
+  return api_->Prepare(sql, timeout);
 }
 
 void TMySQLConnection::Execute(std::string_view sql) {
@@ -141,15 +168,16 @@ std::string TMySQLConnection::AccessModeSQL() const {
 }
 
 bool TMySQLConnection::StartTransaction(TZnIsolationLevel level) {
-  const std::lock_guard guard(transactionLock_);
+  const std::lock_guard guard(prologueLock_);
   if (InTransaction()) return false;
-  Execute("SET TRANSACTION ISOLATION LEVEL " + std::string(LevelName(level)) + "; BEGIN");
+  Precede("SET TRANSACTION ISOLATION LEVEL " + std::string(LevelName(level)));
+  Precede("BEGIN");
   inTransaction_ = true;
   return true;
 }
 
 void TMySQLConnection::EndTransaction(std::string_view sql) {
-  const std::lock_guard guard(transactionLock_);
+  const std::lock_guard guard(prologueLock_);
   if (!InTransaction()) return;
   Execute(sql);
   inTransaction_ = false;

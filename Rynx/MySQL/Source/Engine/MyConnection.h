@@ -26,8 +26,8 @@ class TMySQLConnection {
   bool IsConnected() const { return api_->Connected(); }
 
   // Runs the text and hands out its answer; the time-out is in seconds, 0 for none.
-  std::unique_ptr<TMySqlAnswer> Query(std::string_view sql, int timeout) { return api_->Query(sql, timeout); }
-  std::unique_ptr<TMySqlPrepared> Prepare(std::string_view sql, int timeout) { return api_->Prepare(sql, timeout); }
+  std::unique_ptr<TMySqlAnswer> Query(std::string_view sql, int timeout);
+  std::unique_ptr<TMySqlPrepared> Prepare(std::string_view sql, int timeout);
   // For the driver's own statements, under the connection time-out: one without rows, and one value of the first row
   // (nothing when there is no row or the value is NULL).
   void Execute(std::string_view sql);
@@ -59,6 +59,7 @@ class TMySQLConnection {
  private:
   std::string AccessModeSQL() const;
   void EndTransaction(std::string_view sql);
+  void Precede(std::string_view sql);
 
   std::unique_ptr<TMySQLAPI> api_;
   TMySqlOptions options_;
@@ -66,8 +67,13 @@ class TMySQLConnection {
   std::string database_;
   TZnIsolationLevel isolationLevel_ = ilReadCommitted;
   bool readOnly_ = false;
-  std::mutex transactionLock_;
   std::atomic<bool> inTransaction_ = false;
+
+  // Statements of our own that wait for the next one of the application, to travel with it: setting up a session and
+  // beginning a transaction cost no round trip. No other statement may overtake them.
+  std::recursive_mutex prologueLock_;
+  std::atomic<int> prologueStatements_ = 0;
+  std::string prologue_;
 };
 
 }  // namespace rynx
