@@ -249,6 +249,7 @@ TEST(Login, Refusals) {
       {switchTo(kSwitch + "dialog" + kZero + "\x02Name?"),
        "Authentication plugin dialog reported error: Unsupported dialog plugin question: 2"},
       {switchTo("\x07"), "Unknown paket type: 7"},
+      {switchTo("\x01-----BEGIN PUBLIC KEY-----"), "Unknown paket type: 1"},  // the plugin in force needs no key
   };
   for (const auto& c : cases) EXPECT_EQ(MessageOf(c.Script), c.Message);
 }

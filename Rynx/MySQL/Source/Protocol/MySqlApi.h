@@ -80,7 +80,7 @@ class TMySqlPrepared {
 
 struct TMySqlOptions {
   std::string Host;  // empty: this machine; a path ("/...") is that of a Unix-domain socket
-  int32_t Port = 3306;
+  int32_t Port = 0;  // 0: the usual one
   MYSQL_PROTOCOL_TYPE Protocol = MYSQL_PROTOCOL_DEFAULT;
   std::string User;
   std::string Password;

@@ -183,7 +183,7 @@ void TAuthentication::Finish(TMySqlNet& net) {
       net.Send(Answer());
     } else if (family_ == afDialog) {
       net.Send(AnswerQuestion(packet.View()));
-    } else if (kind == kMoreAuthData) {
+    } else if (kind == kMoreAuthData && (family_ == afSha256 || family_ == afCachingSha2)) {
       constexpr std::string_view kRemembered = "\x03";  // the password was right; OK follows
       if (const auto data = reader.TakeRest(); data != kRemembered) net.Send(AnswerMoreData(data));
     } else {

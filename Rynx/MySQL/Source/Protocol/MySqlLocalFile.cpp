@@ -3,54 +3,30 @@
 #include <cerrno>
 #include <fstream>
 
-#include "Base/Text.h"
+#include "SQL/Lexer.h"
 
 namespace rynx {
 namespace {
 
-bool IsWordCharacter(char c) {
-  return kelvorn::AsciiLower(c) != kelvorn::AsciiUpper(c) || (c >= '0' && c <= '9') || c == '_' || c == '$' || c < 0;
-}
-
-// The length of what begins with a quote, up to the one that closes it; `text` gets what it stands for.
-size_t ReadQuoted(std::string_view sql, std::string& text) {
-  const char quote = sql[0];
-  size_t at = 1;
-  for (; at < sql.size(); ++at) {
-    const bool hasNext = at + 1 < sql.size();
-    if (sql[at] == quote && !(hasNext && sql[at + 1] == quote)) return at + 1;
-    if (hasNext && (sql[at] == quote || (sql[at] == '\\' && quote != '`'))) ++at;
-    text += sql[at];
+// What a string stands for: a quote in it is doubled or has a backslash in front.
+std::string Unquote(std::string_view text) {
+  const char quote = text[0];
+  std::string value;
+  for (size_t i = 1; i + 1 < text.size(); ++i) {
+    if (text[i] == quote || text[i] == '\\') ++i;
+    value += text[i];
   }
-  return at;
-}
-
-size_t LengthUpTo(std::string_view sql, std::string_view end) {
-  const size_t found = sql.find(end);
-  return found == sql.npos ? sql.size() : found + end.size();
+  return value;
 }
 
 }  // namespace
 
 bool LoadsLocalFile(std::string_view sql, std::string_view file) {
-  std::string_view word, wordBefore;
-  while (!sql.empty()) {
-    size_t length = 1;
-    if (sql[0] == '\'' || sql[0] == '"' || sql[0] == '`') {
-      std::string text;
-      length = ReadQuoted(sql, text);
-      if (kelvorn::EqualsNoCase(wordBefore, "LOCAL") && kelvorn::EqualsNoCase(word, "INFILE") && text == file)
-        return true;
-      word = {};
-    } else if (sql.starts_with("/*")) {
-      length = LengthUpTo(sql, "*/");
-    } else if (sql[0] == '#' || sql.starts_with("-- ")) {
-      length = LengthUpTo(sql, "\n");
-    } else if (IsWordCharacter(sql[0])) {
-      while (length < sql.size() && IsWordCharacter(sql[length])) ++length;
-      wordBefore = std::exchange(word, sql.substr(0, length));
-    }
-    sql.remove_prefix(length);
+  TSQLParser parser(sql);
+  while (parser.ToLexem({"LOCAL"})) {
+    if (parser.GetNext() && parser.Token().Is("INFILE") && parser.GetNext() && parser.Token().Kind == tkString &&
+        Unquote(parser.Token().Text) == file)
+      return true;
   }
   return false;
 }

@@ -1,7 +1,5 @@
 #include "Protocol/MySqlLogin.h"
 
-#include <cerrno>
-
 #include "Protocol/MySqlAuth.h"
 #include "Transport/VioPipe.h"
 #include "Transport/VioTcp.h"
@@ -92,7 +90,9 @@ std::unique_ptr<TZnVio> OpenTransport(const TMySqlOptions& options, std::string&
   } else if (options.Protocol == MYSQL_PROTOCOL_MEMORY || options.Protocol == MYSQL_PROTOCOL_SOCKET) {
     throw EMySqlException(2046);
   } else {
-    vio = std::make_unique<TZnVioTcp>(host, options.Port, options.IPVersion, options.Proxy);
+    constexpr int32_t kUsualPort = 3306;
+    vio = std::make_unique<TZnVioTcp>(host, options.Port == 0 ? kUsualPort : options.Port, options.IPVersion,
+                                      options.Proxy);
     hostInfo = host + " via TCP/IP";
   }
   vio->SetConnectionTimeout(options.ConnectTimeout);
