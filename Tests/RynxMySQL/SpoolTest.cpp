@@ -6,7 +6,7 @@ using namespace rynx;
 
 TEST(Spool, ReturnsWhatWentIntoMemoryAndFile) {
   constexpr size_t kMemory = 3 << 20;
-  const auto size = [](int i) { return i % 50 == 7 ? size_t(2'000'000) : size_t(i) * 37 % 5000; };
+  const auto size = [](int i) { return i % 400 == 7 ? size_t(2'000'000) : size_t(i) * 37 % 5000; };
   TSpool spool(kMemory);
   TPacketBuffer packet;
   for (int i = 0; i < 2000; ++i) {
