@@ -54,6 +54,10 @@ inline std::string_view AsText(TByteView bytes) {
   return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
 }
 
+inline TBytes ToBytes(TByteView bytes) {
+  return {bytes.begin(), bytes.end()};
+}
+
 // Two lower-case hexadecimal digits for each byte, with the separator between the pairs when there is one.
 std::string BytesToHex(TByteView bytes, char separator = '\0');
 

@@ -20,10 +20,7 @@ TKvASN1AlgorithmIdentifier::TKvASN1AlgorithmIdentifier(std::string_view oid, TBy
     : Algorithm(oid), Parameters(std::move(parameters)) {}
 
 TKvASN1AlgorithmIdentifier::TKvASN1AlgorithmIdentifier(const TKvLexemInfo& element)
-    : Algorithm(element["Algorithm"].AsOID()) {
-  const TByteView parameters = element["Parameters"].EncodedData();
-  Parameters.assign(parameters.begin(), parameters.end());
-}
+    : Algorithm(element["Algorithm"].AsOID()), Parameters(ToBytes(element["Parameters"].EncodedData())) {}
 
 TKvASN1AlgorithmIdentifier TKvASN1AlgorithmIdentifier::RSA() {
   constexpr uint8_t kNull[] = {0x05, 0x00};

@@ -30,10 +30,6 @@ TKvAsymmetricAlgorithm SignatureOfCode(uint8_t code) {
   return code == 2 ? aaDSA : code == 3 ? aaEC : aaRSA;
 }
 
-TBytes ToBytes(TByteView bytes) {
-  return {bytes.begin(), bytes.end()};
-}
-
 }  // namespace
 
 TKvSignedCertificateTimestamp::TKvSignedCertificateTimestamp(TByteView data) : Version(Take(data, 1)[0]) {
