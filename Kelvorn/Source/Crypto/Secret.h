@@ -25,6 +25,7 @@ struct TWipingAllocator : std::allocator<T> {
     std::allocator<T>::deallocate(memory, count);
   }
 };
+using TSecretBytes = std::vector<uint8_t, TWipingAllocator<uint8_t>>;
 
 // Takes the same time wherever the difference is, so that nobody can find a tag byte by byte.
 inline bool EqualInConstantTime(TByteView a, TByteView b) {

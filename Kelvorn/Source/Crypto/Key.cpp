@@ -1,0 +1,168 @@
+#include "Crypto/Key.h"
+
+#include <openssl/decoder.h>
+#include <openssl/err.h>
+#include <openssl/evp.h>
+#include <openssl/rsa.h>
+#include <openssl/x509.h>
+
+#include "Base/Errors.h"
+#include "Base/Text.h"
+#include "Crypto/CipherFactory.h"
+
+namespace kelvorn {
+namespace {
+
+// OpenSSL notes its errors for the thread, which belongs to the host program: ours go when we do.
+class TOpenSSLErrors {
+ public:
+  TOpenSSLErrors() { ERR_set_mark(); }
+  ~TOpenSSLErrors() { ERR_pop_to_mark(); }
+
+  std::string Last() const {
+    const char* reason = ERR_reason_error_string(ERR_peek_last_error());
+    return reason ? reason : "";
+  }
+};
+
+struct TContext : std::unique_ptr<EVP_PKEY_CTX, decltype(&EVP_PKEY_CTX_free)> {
+  explicit TContext(EVP_PKEY* key) : unique_ptr(EVP_PKEY_CTX_new(key, nullptr), EVP_PKEY_CTX_free) {}
+  operator EVP_PKEY_CTX*() const { return get(); }
+};
+
+// To sign, to encrypt and to decrypt look the same. The form is the padding with what belongs to it. Nothing when it
+// fails.
+struct TOperation {
+  int (*Init)(EVP_PKEY_CTX* context);
+  int (*Run)(EVP_PKEY_CTX* context, uint8_t* out, size_t* outSize, const uint8_t* in, size_t inSize);
+};
+template <class TOutput, class TSetForm>
+std::optional<TOutput> Run(const TOperation& operation, EVP_PKEY* key, TByteView input, TSetForm setForm) {
+  const TContext context(key);
+  TOutput output(EVP_PKEY_get_size(key));
+  size_t size = output.size();
+  if (operation.Init(context) <= 0 || !setForm(context) ||
+      operation.Run(context, output.data(), &size, input.data(), input.size()) <= 0)
+    return std::nullopt;
+  output.resize(size);
+  return output;
+}
+
+auto EncryptionForm(TKvPaddingMode padding) {
+  return [padding](EVP_PKEY_CTX* context) {
+    return EVP_PKEY_CTX_set_rsa_padding(context, padding == pmOAEP ? RSA_PKCS1_OAEP_PADDING : RSA_PKCS1_PADDING) > 0;
+  };
+}
+
+const EVP_MD* DigestOf(TKvHashAlgorithm algorithm) {
+  return EVP_get_digestbyname(CipherFactory::HashAlgorithmToName(algorithm).data());
+}
+
+// Only RSA has a choice.
+auto SignatureForm(TKvAsymmetricAlgorithm key, TKvHashAlgorithm algorithm, const std::optional<TKvPSSParams>& pss) {
+  return [=](EVP_PKEY_CTX* context) {
+    if (key != aaRSA) return true;
+    if (!pss)
+      return EVP_PKEY_CTX_set_rsa_padding(context, RSA_PKCS1_PADDING) > 0 &&
+             EVP_PKEY_CTX_set_signature_md(context, DigestOf(algorithm)) > 0;
+    return EVP_PKEY_CTX_set_rsa_padding(context, RSA_PKCS1_PSS_PADDING) > 0 &&
+           EVP_PKEY_CTX_set_signature_md(context, DigestOf(pss->HashAlgorithm)) > 0 &&
+           EVP_PKEY_CTX_set_rsa_mgf1_md(context, DigestOf(pss->MaskGenHashAlgorithm)) > 0 &&
+           EVP_PKEY_CTX_set_rsa_pss_saltlen(context, static_cast<int>(pss->SaltLength)) > 0;
+  };
+}
+
+TBytes WithoutPemArmour(TByteView data) {
+  constexpr std::string_view kBegin = "-----BEGIN PUBLIC KEY-----", kEnd = "-----END PUBLIC KEY-----";
+  std::string_view text = Trim(AsText(data));
+  if (!text.starts_with(kBegin) || !text.ends_with(kEnd)) return ToBytes(data);
+  text.remove_prefix(kBegin.size());
+  return Base64Decode(text.substr(0, text.find('-')));
+}
+
+}  // namespace
+
+TKvKey TKvKey::Public(TByteView data) {
+  const TOpenSSLErrors errors;
+  const TBytes der = WithoutPemArmour(data);
+  const uint8_t* start = der.data();
+  return {d2i_PUBKEY(nullptr, &start, static_cast<long>(der.size())), false};
+}
+
+TKvKey TKvKey::Private(TByteView data, std::string_view password) {
+  const TOpenSSLErrors errors;
+  EVP_PKEY* key = nullptr;
+  const std::unique_ptr<OSSL_DECODER_CTX, decltype(&OSSL_DECODER_CTX_free)> decoder(
+      OSSL_DECODER_CTX_new_for_pkey(&key, nullptr, nullptr, nullptr, EVP_PKEY_KEYPAIR, nullptr, nullptr),
+      OSSL_DECODER_CTX_free);
+  if (!password.empty()) OSSL_DECODER_CTX_set_passphrase(decoder.get(), AsBytes(password).data(), password.size());
+  const uint8_t* start = data.data();
+  size_t size = data.size();
+  OSSL_DECODER_from_data(decoder.get(), &start, &size);
+  return {key, true};
+}
+
+TKvKey::TKvKey(EVP_PKEY* key, bool isPrivate) : key_(key, EVP_PKEY_free), isPrivate_(isPrivate) {
+  switch (key ? EVP_PKEY_get_base_id(key) : EVP_PKEY_NONE) {
+    case EVP_PKEY_RSA:
+    case EVP_PKEY_RSA_PSS:
+      algorithm_ = aaRSA;
+      break;
+    case EVP_PKEY_DSA:
+      algorithm_ = aaDSA;
+      break;
+    case EVP_PKEY_EC:
+    case EVP_PKEY_ED25519:
+    case EVP_PKEY_X25519:
+      algorithm_ = aaEC;
+      break;
+    default:
+      throw EKvError(seBrokenKey);
+  }
+}
+
+int TKvKey::BitCount() const {
+  return EVP_PKEY_get_bits(key_.get());
+}
+
+TBytes TKvKey::SignHash(TByteView hash, TKvHashAlgorithm algorithm, const std::optional<TKvPSSParams>& pss) const {
+  if (!isPrivate_) throw EKvError(seCannotSignData);
+  const TOpenSSLErrors errors;
+  auto signature =
+      Run<TBytes>({EVP_PKEY_sign_init, EVP_PKEY_sign}, key_.get(), hash, SignatureForm(algorithm_, algorithm, pss));
+  if (!signature) throw EKvError::Filled(seErrorSigningData, errors.Last());
+  return *std::move(signature);
+}
+
+bool TKvKey::VerifyHashSign(TByteView hash, TByteView signature, TKvHashAlgorithm algorithm,
+                            const std::optional<TKvPSSParams>& pss) const {
+  const TOpenSSLErrors errors;
+  const TContext context(key_.get());
+  return EVP_PKEY_verify_init(context) > 0 && SignatureForm(algorithm_, algorithm, pss)(context) &&
+         EVP_PKEY_verify(context, signature.data(), signature.size(), hash.data(), hash.size()) > 0;
+}
+
+TBytes TKvKey::Encrypt(TByteView data, TKvPaddingMode padding) const {
+  CheckEncrypts();
+  const TOpenSSLErrors errors;
+  auto encrypted = Run<TBytes>({EVP_PKEY_encrypt_init, EVP_PKEY_encrypt}, key_.get(), data, EncryptionForm(padding));
+  if (!encrypted) throw EKvError::Filled(seErrorEncryptingData, "Message too long");
+  return *std::move(encrypted);
+}
+
+TSecretBytes TKvKey::Decrypt(TByteView data, TKvPaddingMode padding) const {
+  CheckEncrypts();
+  if (!isPrivate_) throw EKvError(seCannotDecryptData);
+  const TOpenSSLErrors errors;
+  auto decrypted =
+      Run<TSecretBytes>({EVP_PKEY_decrypt_init, EVP_PKEY_decrypt}, key_.get(), data, EncryptionForm(padding));
+  if (!decrypted) throw EKvError(seIPCorruptData);
+  return *std::move(decrypted);
+}
+
+void TKvKey::CheckEncrypts() const {
+  if (algorithm_ == aaDSA) throw EKvError(seDSACannotEncrypt);
+  if (algorithm_ == aaEC) throw EKvError(seECCannotEncrypt);
+}
+
+}  // namespace kelvorn

@@ -1,0 +1,52 @@
+#include "Crypto/Key.h"
+
+#include <gtest/gtest.h>
+#include <openssl/err.h>
+
+#include "ErrorOf.h"
+#include "OpenSSL.h"
+
+using namespace kelvorn;
+
+namespace {
+
+TEST(Key, EncryptsWithRSA) {
+  const TBytes keyText = OpenSSL("genrsa 1024");
+  const TKvKey key = TKvKey::Private(keyText);
+  const TBytes message = ToBytes(AsBytes("a password"));
+  for (const TKvPaddingMode padding : {pmPKCS2, pmOAEP}) {
+    // As MySQL servers send theirs.
+    const TKvKey publicKey = TKvKey::Public(OpenSSL("pkey -pubout", keyText));
+    const TSecretBytes decrypted = key.Decrypt(publicKey.Encrypt(message, padding), padding);
+    EXPECT_EQ(TBytes(decrypted.begin(), decrypted.end()), message);
+    EXPECT_EQ(ErrorOf([&] { publicKey.Decrypt(message, padding); }), seCannotDecryptData);
+    EXPECT_EQ(ErrorOf([&] { publicKey.Encrypt(TBytes(128), padding); }), seErrorEncryptingData);
+  }
+}
+
+TEST(Key, IsReadInAnyFormat) {
+  const TBytes key = OpenSSL("ecparam -name prime256v1 -genkey -noout");
+  const TBytes locked = OpenSSL("pkcs8 -topk8 -passout pass:secret", key);
+  const TBytes hash(32, 7);
+  const TKvKey publicKey = TKvKey::Public(OpenSSL("pkey -pubout -outform DER", key));
+  for (const TBytes& text : {key, OpenSSL("pkey -outform DER", key), OpenSSL("ec -outform DER", key), locked})
+    EXPECT_TRUE(
+        publicKey.VerifyHashSign(hash, TKvKey::Private(text, "secret").SignHash(hash, haSHA2_256), haSHA2_256));
+
+  EXPECT_EQ(ErrorOf([&] { TKvKey::Private(locked); }), seBrokenKey);
+  EXPECT_EQ(ErrorOf([&] { TKvKey::Private(locked, "wrong"); }), seBrokenKey);
+  EXPECT_EQ(ErrorOf([&] { TKvKey::Private(OpenSSL("pkey -pubout", key)); }), seBrokenKey);
+  EXPECT_EQ(ErrorOf([&] { TKvKey::Public(key); }), seBrokenKey);
+  EXPECT_EQ(ErrorOf([&] { TKvKey::Public({}); }), seBrokenKey);
+  EXPECT_EQ(ERR_peek_error(), 0u) << "errors are left to the host program";
+}
+
+// Whoever reads PEM with its headers can be made to ask for a password at the terminal.
+TEST(Key, OfAServerAsksForNoPassword) {
+  std::string text(AsText(OpenSSL("pkey -pubout", OpenSSL("genrsa 1024"))));
+  text.insert(text.find('\n') + 1,
+              "Proc-Type: 4,ENCRYPTED\nDEK-Info: AES-128-CBC,00112233445566778899AABBCCDDEEFF\n\n");
+  EXPECT_EQ(ErrorOf([&] { TKvKey::Public(AsBytes(text)); }), seBrokenKey);
+}
+
+}  // namespace
