@@ -1,0 +1,33 @@
+// Signed messages.
+#pragma once
+
+#include "CMS/Signature.h"
+
+namespace kelvorn {
+
+class TKvCMSSignedData : public TKvCMSData {
+ public:
+  // A message to be signed.
+  explicit TKvCMSSignedData(TKvCMSContentInfo content) : contentInfo_(std::move(content)) {}
+  // A received message. Fails with seWrongDataFormat, or with seNotSignedData for a message of another type.
+  static TKvCMSSignedData Decode(TByteView data);
+
+  // Adds a signature, and the certificate of the signer to the others.
+  void ComputeSignature(const TKvCMSSignerInfo& signer);
+
+  // Checks the signature that the owner of the certificate made. Fails with seRecipientInfoNotFound without one, and
+  // otherwise as TKvCMSSignature does. Whether the certificate can be trusted is another question.
+  void CheckSignature(const TKvCertificate& certificate) const;
+
+  // Without the content, the recipients must have it from elsewhere. Fails with seDataNotSigned.
+  TBytes Encode(bool includeContent = true) const;
+
+  const TKvCMSContentInfo& ContentInfo() const { return contentInfo_; }
+
+  std::vector<TKvCMSSignature> Signatures;
+
+ private:
+  TKvCMSContentInfo contentInfo_;
+};
+
+}  // namespace kelvorn
