@@ -12,13 +12,3 @@
 
 #include "Convert/Source.h"
 #include "Convert/Store.h"
-
-namespace rynx {
-
-// Stands for pairs that no header takes.
-template <TDataType Source, TDataType Dest>
-TConvertStatus Convert(TConvertInfo&) {
-  return csInvalidDataMapping;
-}
-
-}  // namespace rynx

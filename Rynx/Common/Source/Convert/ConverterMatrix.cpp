@@ -27,17 +27,12 @@ constexpr auto kNumbers = Join(kScalars, kDecimals);
 constexpr auto kValues = Join(kNumbers, kDayParts, kMoments, kTexts);
 constexpr auto kCommon = Join(kTexts, kBytes, kVariant);
 
-template <TDataType Source, TDataType Dest>
-TConvertStatus Converter(TConvertInfo& info) {
-  return Convert<Source, Dest>(info);
-}
-
 }  // namespace
 
 TConverterManager::TConverterManager() {
   onDemand_.reserve(2048);
   const auto add = [this]<TDataType Source, TDataType Dest>() {
-    AddOnDemandConverter(Source, Dest, {&Converter<Source, Dest>, &Converter<Dest, Source>});
+    AddOnDemandConverter(Source, Dest, {&Convert<Source, Dest>, &Convert<Dest, Source>});
   };
   const auto addOthers = [&add]<TDataType Source, TDataType Dest>() {
     if constexpr (Source != Dest) add.template operator()<Source, Dest>();
