@@ -95,8 +95,9 @@ struct TMySqlOptions {
 
   // Answers a question of the "dialog" authentication plugin; without it the answer is the password.
   std::function<std::string(const std::string& question)> OnDialogAuthPlugin;
-  // Runs KillQuery for this thread over a connection of its own: for statements whose time has passed, and for large
-  // results that nobody wants to read. Without it the first cost the connection and the second are read to the end.
+  // Runs KillQuery for this thread over a connection of its own; this one is busy until it returns. For statements
+  // whose time has passed, and for large results that nobody wants to read: without it the first cost the connection
+  // and the second are read to the end.
   std::function<void(uint32_t threadId)> Interrupt;
 };
 
