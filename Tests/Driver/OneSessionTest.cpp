@@ -1,0 +1,62 @@
+// One connection is one session of the server, whatever its statements do at the same time.
+#include <gtest/gtest.h>
+
+#include "Support/Client.h"
+
+namespace {
+
+constexpr char kManyRows[] = "SELECT seq, REPEAT('x', 200) FROM seq_1_to_50000";
+
+TEST(Session, StatementsTakeTurns) {
+  const TClient client;
+  const TStatement first(client);
+  const TStatement second(client);
+  first.Execute(kManyRows);
+  ASSERT_TRUE(first.Fetch());
+  // Each finds the wire taken by the other's rows.
+  second.Execute(kManyRows);
+  ASSERT_TRUE(second.Fetch());
+  client.Run("SET @seen = 7");
+  EXPECT_EQ(client.Ask("SELECT @seen, CONNECTION_ID() = CONNECTION_ID()"), (TTextRows{{"7", "1"}}));
+  EXPECT_EQ(first.Rows().size(), 49'999u);
+  const TTextRows rest = second.Rows();
+  ASSERT_EQ(rest.size(), 49'999u);
+  EXPECT_EQ(rest.back(), (TTextRow{"50000", std::string(200, 'x')}));
+}
+
+TEST(Session, CommitsWithAnOpenCursor) {
+  TClient client;
+  client.Run("CREATE OR REPLACE TABLE session_commit (a INT) ENGINE=InnoDB");
+  client.SetAutoCommit(false);
+  const TStatement cursor(client);
+  cursor.Execute(kManyRows);
+  ASSERT_TRUE(cursor.Fetch());
+  client.Run("INSERT INTO session_commit VALUES (1), (2)");
+  EXPECT_EQ(client.Ask("SELECT COUNT(*), LAST_INSERT_ID() FROM session_commit"), (TTextRows{{"2", "0"}}));
+  EXPECT_EQ(TClient().Ask("SELECT COUNT(*) FROM session_commit"), (TTextRows{{"0"}}));
+  client.Commit();
+  EXPECT_EQ(TClient().Ask("SELECT COUNT(*) FROM session_commit"), (TTextRows{{"2"}}));
+
+  client.Run("DELETE FROM session_commit");
+  client.Rollback();
+  EXPECT_EQ(client.Ask("SELECT COUNT(*) FROM session_commit"), (TTextRows{{"2"}}));
+  client.Commit();
+  client.SetAutoCommit(true);
+  client.Run("DROP TABLE session_commit");
+}
+
+TEST(Session, RefusesToDisconnectInATransaction) {
+  TClient client;
+  client.SetAutoCommit(false);
+  client.Run("SET @a = 1");
+  EXPECT_EQ(SQLDisconnect(client.Handle()), SQL_ERROR);
+  client.Rollback();
+}
+
+TEST(Session, ReadsOnlyWhenAskedTo) {
+  const TClient client("ReadOnly=True");
+  EXPECT_EQ(FailureOf([&] { client.Run("CREATE TABLE session_readonly (a INT)"); }), "HY000");
+  EXPECT_EQ(client.Ask("SELECT 1"), (TTextRows{{"1"}}));
+}
+
+}  // namespace

@@ -1,0 +1,97 @@
+// Running texts and reading their results.
+#include <gtest/gtest.h>
+
+#include "Support/Client.h"
+
+namespace {
+
+TEST(Results, FollowOneAnother) {
+  const TClient client;
+  const TStatement statement(client);
+  statement.Execute("SET @a = 5; SELECT @a; DO 1; SELECT 'b', 'c' UNION SELECT 'd', 'e'");
+  EXPECT_EQ(statement.Rows(), (TTextRows{{"5"}}));
+  EXPECT_EQ(SQLMoreResults(statement.Handle()), SQL_SUCCESS);
+  EXPECT_EQ(statement.Rows(), (TTextRows{{"b", "c"}, {"d", "e"}}));
+  EXPECT_EQ(SQLMoreResults(statement.Handle()), SQL_NO_DATA);
+}
+
+TEST(Results, EndWithAnErrorInTheMiddle) {
+  const TClient client;
+  const TStatement statement(client);
+  statement.Execute("SELECT 1; SELECT * FROM no_such_table; SELECT 2");
+  EXPECT_EQ(statement.Rows().size(), 1u);
+  EXPECT_EQ(FailureOf([&] { statement.Check(SQLMoreResults(statement.Handle())); }), "HY000");
+  EXPECT_EQ(client.Ask("SELECT 3"), (TTextRows{{"3"}}));
+}
+
+TEST(Results, CountTheRowsThatChanged) {
+  const TClient client;
+  client.Run("CREATE OR REPLACE TABLE results_count (a INT)");
+  const TStatement statement(client);
+  const auto count = [&](const char* sql) {
+    const SQLRETURN code = statement.Execute(sql);
+    SQLLEN rows = -2;
+    SQLRowCount(statement.Handle(), &rows);
+    return std::pair(code, rows);
+  };
+  EXPECT_EQ(count("INSERT INTO results_count VALUES (1), (2), (3)"), std::pair(SQLRETURN{SQL_SUCCESS}, SQLLEN{3}));
+  EXPECT_EQ(count("UPDATE results_count SET a = 1 WHERE a < 3"), std::pair(SQLRETURN{SQL_SUCCESS}, SQLLEN{2}));
+  EXPECT_EQ(count("DELETE FROM results_count WHERE a = 9"), std::pair(SQLRETURN{SQL_NO_DATA}, SQLLEN{0}));
+  EXPECT_EQ(count("SELECT * FROM results_count"), std::pair(SQLRETURN{SQL_SUCCESS}, SQLLEN{-1}));
+  SQLFreeStmt(statement.Handle(), SQL_CLOSE);
+  client.Run("DROP TABLE results_count");
+}
+
+TEST(Results, AreDescribedBeforeTheyRun) {
+  const TClient client;
+  client.Run("CREATE OR REPLACE TABLE results_describe (a INT, b VARCHAR(7))");
+  const TStatement statement(client);
+  const auto columns = [&](const char* sql) {
+    SQLSMALLINT count = -1;
+    statement.Check(SQLPrepare(statement.Handle(), reinterpret_cast<SQLCHAR*>(const_cast<char*>(sql)), SQL_NTS));
+    statement.Check(SQLNumResultCols(statement.Handle(), &count));
+    return count;
+  };
+  EXPECT_EQ(columns("SELECT * FROM results_describe WHERE a = ?"), 2);
+  EXPECT_EQ(columns("INSERT INTO results_describe VALUES (1, 'x')"), 0);
+  EXPECT_EQ(client.Ask("SELECT COUNT(*) FROM results_describe"), (TTextRows{{"0"}}));
+  EXPECT_EQ(columns("SELECT 1; SELECT 2"), 0);
+  EXPECT_EQ(FailureOf([&] { columns("SELECT nothing FROM results_describe"); }), "HY000");
+  client.Run("DROP TABLE results_describe");
+}
+
+TEST(Results, RunAgainAfterClosing) {
+  const TClient client;
+  const TStatement statement(client);
+  SQLPrepare(statement.Handle(), reinterpret_cast<SQLCHAR*>(const_cast<char*>("SELECT 1")), SQL_NTS);
+  for (int i = 0; i < 3; ++i) {
+    statement.Check(SQLExecute(statement.Handle()));
+    EXPECT_EQ(statement.Rows(), (TTextRows{{"1"}}));
+    SQLFreeStmt(statement.Handle(), SQL_CLOSE);
+  }
+  const TStatement fresh(client);
+  SQLFreeStmt(fresh.Handle(), SQL_CLOSE);
+  EXPECT_EQ(SQLExecute(fresh.Handle()), SQL_ERROR);
+  EXPECT_EQ(fresh.State(), "HY010");
+}
+
+TEST(Results, StopAtMaxRows) {
+  const TClient client;
+  const TStatement statement(client);
+  SQLSetStmtAttr(statement.Handle(), SQL_ATTR_MAX_ROWS, reinterpret_cast<SQLPOINTER>(3), 0);
+  SQLINTEGER value = 0;
+  SQLBindCol(statement.Handle(), 1, SQL_C_SLONG, &value, 0, nullptr);
+  statement.Execute("SELECT seq FROM seq_1_to_100");
+  while (statement.Fetch()) {
+  }
+  EXPECT_EQ(value, 3);
+}
+
+TEST(Results, KeepTextWhole) {
+  const TClient client;
+  const std::string text = "'é€😀\\\\ \\0 %_'";
+  EXPECT_EQ(client.Ask("SELECT " + text + ", HEX(" + text + "), '', NULL"),
+            (TTextRows{{std::string("é€😀\\ \0 %_", 15), "C3A9E282ACF09F98805C200020255F", "", "NULL"}}));
+}
+
+}  // namespace

@@ -1,0 +1,78 @@
+// A program that uses the driver as others do: through the driver manager, against the real server.
+#pragma once
+
+#include <sql.h>
+#include <sqlext.h>
+
+#include <stdexcept>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// What a call reported instead of success.
+struct TOdbcFailure : std::runtime_error {
+  TOdbcFailure(std::string state, const std::string& message) : runtime_error(message), State(std::move(state)) {}
+  std::string State;
+};
+
+// A row as text; NULL reads as "NULL".
+using TTextRow = std::vector<std::string>;
+using TTextRows = std::vector<TTextRow>;
+
+class TClient {
+ public:
+  // The keywords come on top of those that lead to the test server, and win. Throws what the connect reports.
+  explicit TClient(const std::string& keywords = {}, SQLINTEGER odbcVersion = SQL_OV_ODBC3);
+  ~TClient();
+  TClient(const TClient&) = delete;
+
+  SQLHDBC Handle() const { return connection_; }
+  // The records that the connect left although it succeeded.
+  const std::string& ConnectWarning() const { return connectWarning_; }
+
+  void SetAutoCommit(bool on);
+  void Commit();
+  void Rollback();
+  // For a test's own set-up and questions.
+  void Run(const std::string& sql) const;
+  TTextRows Ask(const std::string& sql) const;
+
+ private:
+  SQLHENV environment_ = nullptr;
+  SQLHDBC connection_ = nullptr;
+  std::string connectWarning_;
+};
+
+class TStatement {
+ public:
+  explicit TStatement(const TClient& client);
+  ~TStatement();
+  TStatement(const TStatement&) = delete;
+
+  SQLHSTMT Handle() const { return statement_; }
+  // Passes every return code but SQL_ERROR and SQL_INVALID_HANDLE on, and throws those.
+  SQLRETURN Check(SQLRETURN code) const;
+  // The SQLSTATE of a record; empty when there is none.
+  std::string State(SQLSMALLINT record = 1) const;
+
+  SQLRETURN Execute(const std::string& sql) const;
+  bool Fetch() const { return Check(SQLFetch(statement_)) != SQL_NO_DATA; }
+  // One column of the current row, whatever its length.
+  std::string Text(SQLUSMALLINT column) const;
+  // What is left of the current result.
+  TTextRows Rows() const;
+
+ private:
+  SQLHSTMT statement_ = nullptr;
+};
+
+// The SQLSTATE that an action fails with; empty when it succeeds.
+template <class TAction>
+std::string FailureOf(TAction&& action) {
+  try {
+    action();
+    return {};
+  } catch (const TOdbcFailure& failure) {
+    return failure.State;
+  }
+}
