@@ -1,7 +1,5 @@
 #include "Protocol/MySqlNet.h"
 
-#include <zlib.h>
-
 #include <algorithm>
 
 namespace rynx {
@@ -92,9 +90,9 @@ void TMySqlNet::WriteCompressed(std::string_view stream) {
     frame_.Clear();
     size_t plainSize = 0;  // 0: the content is as it was
     if (content.size() > kWorthCompressing) {
-      uLongf size = compressBound(content.size());
-      auto* const packed = reinterpret_cast<uint8_t*>(frame_.Extend(size));
-      if (compress(packed, &size, content.data(), content.size()) == Z_OK && size < content.size()) {
+      const size_t room = content.size() - 1;
+      auto* const packed = reinterpret_cast<uint8_t*>(frame_.Extend(room));
+      if (const size_t size = compressor_.Compress(content, {packed, room}); size != 0) {
         plainSize = content.size();
         content = {packed, size};
       }
@@ -145,10 +143,8 @@ void TMySqlNet::ReceiveFrame() {
   frame_.Clear();
   char* const packed = frame_.Extend(size);
   ReadWire(packed, size);
-  uLongf inflatedSize = plainSize;
-  if (uncompress(reinterpret_cast<Bytef*>(inflated_.Extend(plainSize)), &inflatedSize,
-                 reinterpret_cast<const Bytef*>(packed), size) != Z_OK ||
-      inflatedSize != plainSize)
+  const auto bytes = [](char* at, size_t count) { return std::span(reinterpret_cast<uint8_t*>(at), count); };
+  if (!kelvorn::Uncompress(bytes(packed, size), bytes(inflated_.Extend(plainSize), plainSize)))
     throw EMySqlException(1157, "Couldn't uncompress communication packet");
 }
 

@@ -7,6 +7,7 @@
 #include <span>
 #include <string_view>
 
+#include "Base/Compression.h"
 #include "Protocol/MySqlPacket.h"
 #include "Transport/Vio.h"
 
@@ -85,6 +86,7 @@ class TMySqlNet {
   TPacketBuffer inflated_;  // packets, or pieces of them, as the frames hold them
   size_t inflatedRead_ = 0;
   TPacketBuffer frame_;
+  kelvorn::TCompressor compressor_;
 };
 
 }  // namespace rynx
