@@ -1,11 +1,8 @@
 #include "Protocol/MySqlAuth.h"
 
-#include <openssl/evp.h>
-#include <openssl/pem.h>
-#include <openssl/rsa.h>
-
 #include "Base/Text.h"
 #include "Crypto/Hash.h"
+#include "Crypto/Key.h"
 
 namespace rynx {
 namespace {
@@ -97,32 +94,6 @@ class TOldScramble {
   uint32_t first_, second_;
 };
 
-template <auto kFree>
-struct TFree {
-  template <class T>
-  void operator()(T* object) const {
-    kFree(object);
-  }
-};
-
-std::string EncryptWithPublicKey(std::string_view pem, std::string_view text, int padding) {
-  const std::unique_ptr<BIO, TFree<BIO_free>> source(BIO_new_mem_buf(pem.data(), static_cast<int>(pem.size())));
-  const std::unique_ptr<EVP_PKEY, TFree<EVP_PKEY_free>> key(
-      PEM_read_bio_PUBKEY(source.get(), nullptr, nullptr, nullptr));
-  if (!key || !EVP_PKEY_is_a(key.get(), "RSA")) throw kelvorn::Exception("Key is broken");
-
-  const std::unique_ptr<EVP_PKEY_CTX, TFree<EVP_PKEY_CTX_free>> context(EVP_PKEY_CTX_new(key.get(), nullptr));
-  size_t size = EVP_PKEY_get_size(key.get());
-  std::string encrypted(size, '\0');
-  if (!context || EVP_PKEY_encrypt_init(context.get()) <= 0 ||
-      EVP_PKEY_CTX_set_rsa_padding(context.get(), padding) <= 0 ||
-      EVP_PKEY_encrypt(context.get(), reinterpret_cast<uint8_t*>(encrypted.data()), &size, AsBytes(text).data(),
-                       text.size()) <= 0)
-    throw kelvorn::Exception("An error occurred when encrypting data: Message too long");
-  encrypted.resize(size);
-  return encrypted;
-}
-
 std::string WithZero(std::string_view text) {
   return std::string(text) + '\0';
 }
@@ -205,7 +176,8 @@ std::string TAuthentication::AnswerMoreData(std::string_view data) const {
   const auto version = ParseMySQLVersion(serverVersion_);
   const bool isOldPadding =
       family_ == afCachingSha2 && std::tie(version.Major, version.Minor, version.Release) <= std::make_tuple(8, 0, 4);
-  return EncryptWithPublicKey(data, password, isOldPadding ? RSA_PKCS1_PADDING : RSA_PKCS1_OAEP_PADDING);
+  const auto key = kelvorn::TKvKey::Public(AsBytes(data));
+  return std::string(AsText(key.Encrypt(AsBytes(password), isOldPadding ? kelvorn::pmPKCS2 : kelvorn::pmOAEP)));
 }
 
 std::string TAuthentication::AnswerQuestion(std::string_view question) const {
