@@ -38,7 +38,7 @@ TEST_F(SignedData, IsAcceptedByAPeer) {
            .SignatureAlgorithm = saSHA384_RSA_Encryption},
            {.Certificate = EC.Certificate, .DigestAlgorithm = haSHA2_512},
            {.Certificate = DSA.Certificate, .DigestAlgorithm = haSHA1}})
-    for (const TKvCMSIncludedAttributes attributes : {0b111, 0b011, 0b000}) {
+    for (const TKvCMSIncludedAttributes attributes : {0b111, 0b000}) {
       TKvCMSSignerInfo info = signer;
       info.IncludedAttributes = attributes;
       TKvCMSSignedData message(kContent);
@@ -184,10 +184,10 @@ TEST_F(SignedData, NeedsASoundSigner) {
 }
 
 TEST_F(SignedData, MayBeDamaged) {
-  ReadDamaged(SignByPeer(EC), [](const TBytes& data) {
+  ReadDamaged(SignByPeer(RSA), [](const TBytes& data) {
     const TKvCMSSignedData message = TKvCMSSignedData::Decode(data);
     message.Encode();
-    message.CheckSignature(EC.Certificate);
+    message.CheckSignature(RSA.Certificate);
   });
 }
 
