@@ -231,6 +231,53 @@ void RowsDriver(const TServer& server, SQLULEN blockSize) {
     for (SQLULEN row = 0; row < fetched; ++row) checksum += static_cast<uint64_t>(i[row] + lengths[4][row]);
 }
 
+// As programs do that learn the columns only from the result.
+void GetDataDriver(const TServer& server) {
+  TDriver driver(server);
+  driver.Execute(kMillionRows);
+  TRow row;
+  SQLLEN length = 0;
+  const auto get = [&](SQLUSMALLINT column, SQLSMALLINT type, void* buffer, SQLLEN size) {
+    driver.Check(SQLGetData(driver.Statement, column, type, buffer, size, &length));
+  };
+  while (driver.Check(SQLFetch(driver.Statement)) != SQL_NO_DATA) {
+    get(1, SQL_C_SLONG, &row.I, 0);
+    get(2, SQL_C_SBIGINT, &row.Big, 0);
+    get(3, SQL_C_DOUBLE, &row.D, 0);
+    get(4, SQL_C_DOUBLE, &row.Dec, 0);
+    get(6, SQL_C_TYPE_TIMESTAMP, &row.Moment, 0);
+    get(5, SQL_C_CHAR, row.Name, sizeof row.Name);
+    checksum += static_cast<uint64_t>(row.I + length);
+  }
+}
+
+constexpr char kLongTexts[] = "SELECT REPEAT('0123456789abcdef', 1048576) FROM seq_1_to_20";
+constexpr size_t kPiece = 4096;
+
+void LongTextLibrary(const TServer& server) {
+  TLibrary library(server);
+  library.Check(mysql_real_query(library.Connection(), kLongTexts, sizeof kLongTexts - 1));
+  MYSQL_RES* result = mysql_use_result(library.Connection());
+  char piece[kPiece];
+  while (const MYSQL_ROW values = mysql_fetch_row(result)) {
+    const unsigned long length = mysql_fetch_lengths(result)[0];
+    for (unsigned long at = 0; at < length; at += kPiece) {
+      std::memcpy(piece, values[0] + at, std::min<unsigned long>(kPiece, length - at));
+      checksum += static_cast<uint8_t>(piece[0]);
+    }
+  }
+  mysql_free_result(result);
+}
+
+void LongTextDriver(const TServer& server, SQLSMALLINT cType) {
+  TDriver driver(server);
+  driver.Execute(kLongTexts);
+  char piece[kPiece];
+  while (driver.Check(SQLFetch(driver.Statement)) != SQL_NO_DATA)
+    while (driver.Check(SQLGetData(driver.Statement, 1, cType, piece, sizeof piece, nullptr)) != SQL_NO_DATA)
+      checksum += static_cast<uint8_t>(piece[0]);
+}
+
 struct TJob {
   const char* Name;
   const char* Text;
@@ -245,6 +292,11 @@ const TJob kJobs[] = {
     {"blocks", "a million rows, 500 at a time", RowsLibrary, [](const TServer& server) { RowsDriver(server, 500); }},
     {"binary", "the same, library with binary rows", BinaryRowsLibrary,
      [](const TServer& server) { RowsDriver(server, 500); }},
+    {"getdata", "a million rows, SQLGetData", RowsLibrary, GetDataDriver},
+    {"text", "20 texts of 16 MB in 4 KB pieces", LongTextLibrary,
+     [](const TServer& server) { LongTextDriver(server, SQL_C_CHAR); }},
+    {"wide", "the same as SQL_C_WCHAR", LongTextLibrary,
+     [](const TServer& server) { LongTextDriver(server, SQL_C_WCHAR); }},
 };
 
 double Seconds(const std::function<void(const TServer&)>& job, const TServer& server) {
