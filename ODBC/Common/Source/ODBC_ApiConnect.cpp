@@ -18,32 +18,31 @@ SQLRETURN Connect(SQLHDBC handle, TTextIn dataSource, TTextIn user, TTextIn pass
   });
 }
 
-TODBCSettings SettingsOf(TODBCConnection& connection, std::string_view connectionString) {
-  TODBCSettings settings = connection.Attributes();
-  ReadKeywords(ReadConnectionString(connectionString), settings, connection.Diagnostics());
-  return settings;
-}
-
 // Lets the user complete the settings where the application wants that and something is missing. False when the user
 // cancelled. Where no dialog can be shown, only SQL_DRIVER_PROMPT insists on one.
 bool Complete(TODBCConnection& connection, SQLHWND window, SQLUSMALLINT completion, TODBCSettings& settings) {
   const bool mayAsk = completion == SQL_DRIVER_COMPLETE || completion == SQL_DRIVER_COMPLETE_REQUIRED;
   const bool isComplete = !settings.Username.empty() && !settings.Password.empty();
   if (completion != SQL_DRIVER_PROMPT && (!mayAsk || isComplete)) return true;
+  std::optional<std::string> completed;
   try {
-    const auto completed = ShowLoginPrompt(window, WriteConnectionString(settings));
-    if (!completed) return false;
-    settings = SettingsOf(connection, *completed);
+    completed = ShowLoginPrompt(window, WriteConnectionString(settings));
   } catch (const EODBCError&) {
     if (completion == SQL_DRIVER_PROMPT) throw;
+    return true;
   }
+  if (!completed) return false;
+  // It holds everything already: the keywords of a data source that it names must not come back.
+  settings = connection.Attributes();
+  ReadKeywords(rynx::ParseConnectionString(*completed), settings, connection.Diagnostics());
   return true;
 }
 
 SQLRETURN DriverConnect(SQLHDBC handle, SQLHWND window, TTextIn in, TTextOut out, SQLSMALLINT* outLength,
                         SQLUSMALLINT completion) {
   return Call<TODBCConnection>(handle, [&](TODBCConnection& connection) -> SQLRETURN {
-    TODBCSettings settings = SettingsOf(connection, in.Read());
+    TODBCSettings settings = connection.Attributes();
+    ReadKeywords(ReadConnectionString(in.Read()), settings, connection.Diagnostics());
     if (!Complete(connection, window, completion, settings)) return SQL_NO_DATA;
     connection.Diagnostics().Check(out.Write(WriteConnectionString(settings), outLength));
     connection.Connect(settings);
