@@ -44,7 +44,9 @@ SQLRETURN DriverConnect(SQLHDBC handle, SQLHWND window, TTextIn in, TTextOut out
     TODBCSettings settings = connection.Attributes();
     ReadKeywords(ReadConnectionString(in.Read()), settings, connection.Diagnostics());
     if (!Complete(connection, window, completion, settings)) return SQL_NO_DATA;
-    connection.Diagnostics().Check(out.Write(WriteConnectionString(settings), outLength));
+    const TSQLState written = out.Write(WriteConnectionString(settings), outLength);
+    if (IsError(written)) throw EODBCError(written);
+    connection.Diagnostics().Check(written);
     connection.Connect(settings);
     return connection.Diagnostics().ReturnCode();
   });
