@@ -26,7 +26,7 @@ bool Complete(TODBCConnection& connection, SQLHWND window, SQLUSMALLINT completi
   if (completion != SQL_DRIVER_PROMPT && (!mayAsk || isComplete)) return true;
   std::optional<std::string> completed;
   try {
-    completed = ShowLoginPrompt(window, WriteConnectionString(settings));
+    completed = ShowLoginPrompt(window, WriteConnectionString(settings, connection.Attributes()));
   } catch (const EODBCError&) {
     if (completion == SQL_DRIVER_PROMPT) throw;
     return true;
@@ -44,7 +44,7 @@ SQLRETURN DriverConnect(SQLHDBC handle, SQLHWND window, TTextIn in, TTextOut out
     TODBCSettings settings = connection.Attributes();
     ReadKeywords(ReadConnectionString(in.Read()), settings, connection.Diagnostics());
     if (!Complete(connection, window, completion, settings)) return SQL_NO_DATA;
-    const TSQLState written = out.Write(WriteConnectionString(settings), outLength);
+    const TSQLState written = out.Write(WriteConnectionString(settings, connection.Attributes()), outLength);
     if (IsError(written)) throw EODBCError(written);
     connection.Diagnostics().Check(written);
     connection.Connect(settings);
