@@ -38,6 +38,7 @@ int TODBCConnection::Behavior() const {
 }
 
 void TODBCConnection::Connect(const TODBCSettings& settings) {
+  if (IsConnected()) Disconnect();
   settings_ = settings;
   formats_ = rynx::RegionalFormatSettings(settings.RegionalNumberSettings, settings.RegionalDateTimeSettings);
   try {

@@ -20,7 +20,8 @@ class TODBCConnection : public TODBCObject {
   // The ODBC version whose SQLSTATEs and date and time types the application gets.
   int Behavior() const;
 
-  // Opens the connection with these settings. Throws 08001 with the server's words when it refuses.
+  // Opens the connection with these settings, in place of one that is open. Throws 08001 with the server's words when
+  // it refuses.
   void Connect(const TODBCSettings& settings);
   // Frees the statements and descriptors first.
   void Disconnect();
