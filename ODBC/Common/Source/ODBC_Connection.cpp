@@ -81,6 +81,11 @@ std::string TODBCConnection::CurrentCatalog() const {
   return Engine.Version().Major < 5 ? "mysql" : "information_schema";
 }
 
+const std::string& TODBCConnection::DataSourceName() const {
+  if (!settings_.DSN.empty()) return settings_.DSN;
+  return settings_.FileDSN.empty() ? settings_.SaveFile : settings_.FileDSN;
+}
+
 void TODBCConnection::SetReadOnly(bool on) {
   Engine.SetReadOnly(on);
   settings_.ReadOnly = attributes_.ReadOnly = on;

@@ -51,9 +51,10 @@ class TODBCConnection : public TODBCObject {
   void SetCurrentCatalog(const std::string& name);
   bool MetadataID = false;
 
-  // Names for diagnostics and information. A connection made by SQLConnect has no data source name.
+  // Names for diagnostics and information. The data source's is that of the file for connections made with one; those
+  // made by SQLConnect have none.
   const std::string& Server() const { return settings_.Server; }
-  const std::string& DataSourceName() const { return settings_.DSN; }
+  const std::string& DataSourceName() const;
 
   // For statements: begins the transaction that they need in manual-commit mode, unless it runs already.
   // Answers whether it began one.
