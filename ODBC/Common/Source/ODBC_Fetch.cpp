@@ -65,7 +65,8 @@ void TODBCStatement::PlanColumns() {
   const SQLUSMALLINT bound = std::min(ard_->Count(), ird_.Count());
   for (SQLUSMALLINT number = 1; number <= bound; ++number) {
     const TAppDesc& record = *ard_->Record(number);
-    if (!record.DataPtr && !record.IndicatorPtr && !record.OctetLengthPtr) continue;
+    // The other pointers of an unbound column may lead nowhere any more.
+    if (!record.DataPtr) continue;
     const size_t index = number - 1u;
     TColumnReader reader(fields_[index], record.ConciseType(), record.Precision(), record.Scale(),
                          Connection().Formats());
@@ -98,12 +99,12 @@ TSQLState TODBCStatement::StoreColumn(TBoundColumn& column, const TWireValue& va
   void* const indicator = place(column.Indicator, column.LengthStep);
   if (value.IsNull()) {
     if (!indicator) return ss22002;
-    if (data) column.Reader.Terminate(data, column.Capacity);
+    column.Reader.Terminate(data, column.Capacity);
     Store<SQLLEN>(indicator, SQL_NULL_DATA);
     return ssSuccess;
   }
   SQLLEN length = 0;
-  const TSQLState state = data ? StateOf(column.Reader.Read(value, data, column.Capacity, length)) : ssSuccess;
+  const TSQLState state = StateOf(column.Reader.Read(value, data, column.Capacity, length));
   // The two may be one place: the length stands then.
   if (indicator) Store<SQLLEN>(indicator, 0);
   if (void* const lengthTo = place(column.Length, column.LengthStep)) Store<SQLLEN>(lengthTo, length);
