@@ -50,18 +50,10 @@ void TODBCStatement::OpenResult() {
 SQLRETURN TODBCStatement::MoreResults() {
   if (state_ < ssExecuted) return SQL_NO_DATA;
   if (state_ == ssParamDataAvailable) return SQL_PARAM_DATA_AVAILABLE;
-  const bool hasNext = command_.NextResult();
-  const int64_t affected = command_.RowsAffected();
-  if (!hasNext) {
-    Close();
-    return SQL_NO_DATA;
-  }
-  plan_.clear();
-  plannedVersion_ = 0;
-  rowsRead_ = rowsFetched_ = 0;
-  getData_ = {};
+  LeaveResult();
+  if (!command_.NextResult()) return SQL_NO_DATA;
   OpenResult();
-  rowCount_ = affected;
+  rowCount_ = command_.RowsAffected();
   return Diagnostics().ReturnCode();
 }
 

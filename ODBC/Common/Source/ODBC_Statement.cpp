@@ -33,6 +33,11 @@ void TODBCStatement::SetSQL(std::string sql) {
 }
 
 void TODBCStatement::Close() {
+  LeaveResult();
+  command_.Close();
+}
+
+void TODBCStatement::LeaveResult() {
   ird_.SetFields(nullptr);
   isDescribed_ = false;
   plan_.clear();
@@ -40,7 +45,6 @@ void TODBCStatement::Close() {
   rowsRead_ = rowsFetched_ = 0;
   getData_ = {};
   if (state_ != ssInactive) state_ = ssSqlParsed;
-  command_.Close();
 }
 
 SQLULEN TODBCStatement::RowNumber() const {

@@ -135,6 +135,8 @@ class TODBCStatement : public TODBCObject {
   bool ChangesRows() const;
   void SetFields(const rynx::TMySqlFieldInfos& infos);
   void OpenResult();
+  // Forgets the current result; those behind it still wait at the command.
+  void LeaveResult();
   void PlanColumns();
   void KeepRow();
   SQLUSMALLINT StoreRow(SQLULEN row, SQLLEN offset);
