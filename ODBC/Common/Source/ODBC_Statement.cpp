@@ -43,8 +43,10 @@ void TODBCStatement::LeaveResult() {
   plan_.clear();
   plannedVersion_ = 0;
   rowsRead_ = rowsFetched_ = 0;
+  rowCount_ = -1;
   getData_ = {};
-  if (state_ != ssInactive) state_ = ssSqlParsed;
+  // A result that the driver made itself has no text to run again.
+  state_ = sql_.empty() ? ssInactive : ssSqlParsed;
 }
 
 SQLULEN TODBCStatement::RowNumber() const {
