@@ -20,32 +20,28 @@ SQLRETURN TODBCStatement::GetData(SQLUSMALLINT number, SQLSMALLINT cType, SQLPOI
     throw EODBCError(ss07009);
   }
 
-  // The same column in the same type goes on where the last call stopped.
+  // The same column goes on where the last call stopped, and ends with its value. Another type begins again.
+  if (getData_.Column == number && getData_.IsReturned) return SQL_NO_DATA;
   if (getData_.Column != number || getData_.CType != cType)
     getData_ = {number,
                 cType,
                 false,
                 {},
                 TColumnReader(fields_[number - 1u], cType, precision, scale, Connection().Formats())};
-  if (getData_.IsReturned) return SQL_NO_DATA;
 
-  const auto report = [&](TSQLState state) { Diagnostics().Add(state, {}, 1, number); };
   const rynx::TWireValue& value = currentRow_[number - 1u];
-  getData_.IsReturned = true;
-  if (value.IsNull()) {
-    if (length)
-      *length = SQL_NULL_DATA;
-    else
-      report(ss22002);
-    return Diagnostics().ReturnCode();
-  }
-  SQLLEN whole = 0;
-  const rynx::TConvertStatus status = getData_.Reader.ReadPiece(value, buffer, capacity, getData_.Pieces, whole);
+  TSQLState state = ssSuccess;
+  SQLLEN whole = SQL_NULL_DATA;
+  if (!value.IsNull())
+    state = StateOf(getData_.Reader.ReadPiece(value, buffer, capacity, getData_.Pieces, whole));
+  else if (length)
+    getData_.Reader.Terminate(buffer, capacity);
+  else
+    state = ss22002;
   if (length) *length = whole;
-  if (const TSQLState state = StateOf(status); state != ssSuccess) {
-    report(state);
-    getData_.IsReturned = state != ss01004;
-  }
+  if (state != ssSuccess) Diagnostics().Add(state, {}, 1, number);
+  // After an error the application may ask again, for another type or with an indicator.
+  getData_.IsReturned = !IsError(state) && state != ss01004;
   return Diagnostics().ReturnCode();
 }
 
