@@ -9,6 +9,12 @@ namespace {
 constexpr TStates kAwaitingData(ssNeedParamData, ssParamDataAvailable, ssNeedColumnData);
 constexpr TStates kNoCursor(ssInactive, ssSqlParsed, ssPrepared, ssBoundParams, ssExecuted);
 
+// All cursors go forward only.
+void CheckFetch(const TODBCStatement& statement, SQLSMALLINT orientation) {
+  statement.CheckState(kAwaitingData, kNoCursor);
+  if (orientation != SQL_FETCH_NEXT) throw EODBCError(ssHY106);
+}
+
 SQLRETURN NoCursorNames(SQLHSTMT handle) {
   return Call<TODBCStatement>(handle, [](TODBCStatement&) { throw EODBCError(ssIM001); });
 }
@@ -17,21 +23,24 @@ SQLRETURN NoCursorNames(SQLHSTMT handle) {
 
 SQLRETURN SQL_API SQLFetch(SQLHSTMT handle) {
   return Call<TODBCStatement>(handle, [](TODBCStatement& statement) {
-    statement.CheckState(kAwaitingData, kNoCursor);
+    CheckFetch(statement, SQL_FETCH_NEXT);
     return statement.Fetch();
   });
 }
 
 SQLRETURN SQL_API SQLFetchScroll(SQLHSTMT handle, SQLSMALLINT orientation, SQLLEN) {
   return Call<TODBCStatement>(handle, [&](TODBCStatement& statement) {
-    statement.CheckState(kAwaitingData, kNoCursor);
-    if (orientation != SQL_FETCH_NEXT) throw EODBCError(ssHY106);
+    CheckFetch(statement, orientation);
     return statement.Fetch();
   });
 }
 
-SQLRETURN SQL_API SQLExtendedFetch(SQLHSTMT handle, SQLUSMALLINT, SQLLEN, SQLULEN*, SQLUSMALLINT*) {
-  return NotYet<TODBCStatement>(handle);
+SQLRETURN SQL_API SQLExtendedFetch(SQLHSTMT handle, SQLUSMALLINT orientation, SQLLEN, SQLULEN* fetched,
+                                   SQLUSMALLINT* statuses) {
+  return Call<TODBCStatement>(handle, [&](TODBCStatement& statement) {
+    CheckFetch(statement, static_cast<SQLSMALLINT>(orientation));
+    return statement.ExtendedFetch(fetched, statuses);
+  });
 }
 
 SQLRETURN SQL_API SQLGetData(SQLHSTMT handle, SQLUSMALLINT column, SQLSMALLINT cType, SQLPOINTER buffer,

@@ -15,10 +15,21 @@ SQLUSMALLINT RowStatusOf(TSQLState state) {
 }  // namespace
 
 SQLRETURN TODBCStatement::Fetch() {
+  return Fetch(ard_->ArraySize, ird_.RowsProcessedPtr, ird_.ArrayStatusPtr);
+}
+
+SQLRETURN TODBCStatement::ExtendedFetch(SQLULEN* fetched, SQLUSMALLINT* statuses) {
+  const SQLRETURN result = Fetch(ard_->RowsetSize, fetched, statuses);
+  if (statuses) std::replace(statuses, statuses + rowsFetched_, SQL_ROW_SUCCESS_WITH_INFO, SQL_ROW_SUCCESS);
+  if (!Diagnostics().HasError()) return result;
+  // Errors in rows never fail the call.
+  Diagnostics().Add(ss01S01);
+  return SQL_SUCCESS_WITH_INFO;
+}
+
+SQLRETURN TODBCStatement::Fetch(SQLULEN rowCount, SQLULEN* fetched, SQLUSMALLINT* statuses) {
   PlanColumns();
-  const SQLULEN rowCount = ard_->ArraySize;
   const SQLLEN offset = ard_->BindOffset();
-  SQLUSMALLINT* const statuses = ird_.ArrayStatusPtr;
   SQLULEN rowsInError = 0;
   getData_ = {};
   rowsFetched_ = 0;
@@ -26,13 +37,13 @@ SQLRETURN TODBCStatement::Fetch() {
   for (; rowsFetched_ < rowCount; ++rowsFetched_) {
     if ((MaxRows && rowsRead_ == MaxRows) || !command_.Fetch()) break;
     ++rowsRead_;
-    if (rowsFetched_ == 0) KeepRow();
+    if (rowsFetched_ == 0) KeepRow(rowCount > 1);
     const SQLUSMALLINT status = RetrieveData ? StoreRow(rowsFetched_, offset) : SQL_ROW_SUCCESS;
     if (status == SQL_ROW_ERROR) ++rowsInError;
     if (statuses) statuses[rowsFetched_] = status;
   }
   if (statuses) std::fill(statuses + rowsFetched_, statuses + rowCount, SQL_ROW_NOROW);
-  if (ird_.RowsProcessedPtr) *ird_.RowsProcessedPtr = rowsFetched_;
+  if (fetched) *fetched = rowsFetched_;
 
   if (rowsFetched_ == 0) {
     state_ = ssFetched;
@@ -43,9 +54,9 @@ SQLRETURN TODBCStatement::Fetch() {
 }
 
 // SQLGetData reads the first row of the rowset, which the next rows would push out of the way.
-void TODBCStatement::KeepRow() {
+void TODBCStatement::KeepRow(bool withBytes) {
   const auto row = command_.Row();
-  if (ard_->ArraySize == 1) {
+  if (!withBytes) {
     currentRow_.assign(row.begin(), row.end());
     return;
   }

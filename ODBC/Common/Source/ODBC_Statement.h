@@ -102,6 +102,8 @@ class TODBCStatement : public TODBCObject {
 
   // Fills one rowset.
   SQLRETURN Fetch();
+  // The same as ODBC 2.x knows it: with a rowset size and status values of its own.
+  SQLRETURN ExtendedFetch(SQLULEN* fetched, SQLUSMALLINT* statuses);
   SQLRETURN GetData(SQLUSMALLINT column, SQLSMALLINT cType, SQLPOINTER buffer, SQLLEN capacity, SQLLEN* length);
   SQLULEN RowsFetched() const { return rowsFetched_; }
   SQLLEN CursorRowCount() const { return static_cast<SQLLEN>(rowsFetched_); }
@@ -138,7 +140,8 @@ class TODBCStatement : public TODBCObject {
   // Forgets the current result; those behind it still wait at the command.
   void LeaveResult();
   void PlanColumns();
-  void KeepRow();
+  SQLRETURN Fetch(SQLULEN rowCount, SQLULEN* fetched, SQLUSMALLINT* statuses);
+  void KeepRow(bool withBytes);
   SQLUSMALLINT StoreRow(SQLULEN row, SQLLEN offset);
   TSQLState StoreColumn(TBoundColumn& column, const rynx::TWireValue& value, SQLULEN row, SQLLEN offset);
 
