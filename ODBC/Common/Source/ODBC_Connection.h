@@ -47,7 +47,7 @@ class TODBCConnection : public TODBCObject {
   void SetQueryTimeout(SQLUINTEGER seconds) { settings_.QueryTimeout = attributes_.QueryTimeout = seconds; }
   bool IsReadOnly() const { return settings_.ReadOnly; }
   void SetReadOnly(bool on);
-  std::string CurrentCatalog() const;
+  std::string CurrentCatalog();
   void SetCurrentCatalog(const std::string& name);
   bool MetadataID = false;
 

@@ -5,6 +5,7 @@
 
 #include "Base/Text.h"
 #include "Protocol/MySqlApi.h"
+#include "SQL/Lexer.h"
 
 namespace rynx {
 namespace {
@@ -73,6 +74,7 @@ void TMySQLConnection::Connect(const TMySQLSettings& settings) {
   if (IsConnected()) return;
   options_ = OptionsOf(settings);
   database_ = options_.Database;
+  isDatabaseChanged_ = false;
   inTransaction_ = false;
   // The copy knows the way to the server for as long as the session lasts.
   options_.Interrupt = [options = options_](uint32_t threadId) { KillQueryOf(options, threadId); };
@@ -108,6 +110,7 @@ void TMySQLConnection::Precede(std::string_view sql) {
 }
 
 std::unique_ptr<TMySqlAnswer> TMySQLConnection::Query(std::string_view sql, int timeout) {
+  if (TSQLParser parser(sql); parser.GetNext() && parser.Token().Is("USE")) isDatabaseChanged_ = true;
   if (prologueStatements_ == 0) return api_->Query(sql, timeout);
   const std::lock_guard guard(prologueLock_);
   // Whether it succeeds or not, the prologue is behind us when this ends.
@@ -142,8 +145,16 @@ void TMySQLConnection::KillQuery() {
   options_.Interrupt(api_->ThreadId());
 }
 
+const std::string& TMySQLConnection::Database() {
+  if (isDatabaseChanged_ && IsConnected()) {
+    database_ = SingleValue("SELECT DATABASE()").value_or("");
+    isDatabaseChanged_ = false;
+  }
+  return database_;
+}
+
 void TMySQLConnection::SetDatabase(const std::string& name) {
-  if (name == database_) return;
+  if (name == Database()) return;
   if (IsConnected() && !name.empty()) api_->SelectDatabase(name);
   database_ = name;
 }

@@ -36,7 +36,8 @@ class TMySQLConnection {
   // Ends what this session is running, over a connection of its own. The session and its transaction go on.
   void KillQuery();
 
-  const std::string& Database() const { return database_; }
+  // The current one, also after the application's own USE; empty when there is none.
+  const std::string& Database();
   void SetDatabase(const std::string& name);
 
   // For the statements that follow: at once when connected, else with the next connect.
@@ -65,6 +66,7 @@ class TMySQLConnection {
   TMySqlOptions options_;
   TMySQLVersion version_;
   std::string database_;
+  std::atomic<bool> isDatabaseChanged_ = false;  // by a USE since it was last asked for
   TZnIsolationLevel isolationLevel_ = ilReadCommitted;
   bool readOnly_ = false;
   std::atomic<bool> inTransaction_ = false;
