@@ -91,7 +91,7 @@ void TMySQLConnection::Connect(const TMySQLSettings& settings) {
     else
       Execute(setup);  // a name that the server does not know ends the connect
     if (isolationLevel_ != ilReadCommitted) SetIsolationLevel(isolationLevel_);
-    if (readOnly_) Execute(AccessModeSQL());
+    if (readOnly_) Execute(AccessModeSQL(true));
   } catch (...) {
     api_->Close();
     throw;
@@ -166,16 +166,16 @@ void TMySQLConnection::SetIsolationLevel(TZnIsolationLevel level) {
 
 void TMySQLConnection::SetReadOnly(bool on) {
   if (on == readOnly_) return;
+  if (IsConnected()) Execute(AccessModeSQL(on));
   readOnly_ = on;
-  if (IsConnected()) Execute(AccessModeSQL());
 }
 
-std::string TMySQLConnection::AccessModeSQL() const {
+std::string TMySQLConnection::AccessModeSQL(bool readOnly) const {
   if (std::tie(version_.Major, version_.Minor, version_.Release) < std::tuple(5, 6, 5))
     throw Exception(
         kelvorn::Format("Readonly transactions are not supported by the database. Server version: %d.%d.%d",
                         version_.Major, version_.Minor, version_.Release));
-  return readOnly_ ? "SET SESSION TRANSACTION READ ONLY" : "SET SESSION TRANSACTION READ WRITE";
+  return readOnly ? "SET SESSION TRANSACTION READ ONLY" : "SET SESSION TRANSACTION READ WRITE";
 }
 
 bool TMySQLConnection::StartTransaction(TZnIsolationLevel level) {

@@ -58,7 +58,7 @@ class TMySQLConnection {
   bool NoBackslashEscapes() const { return (api_->ServerStatus() & stNoBackslashEscapes) != 0; }
 
  private:
-  std::string AccessModeSQL() const;
+  std::string AccessModeSQL(bool readOnly) const;
   void EndTransaction(std::string_view sql);
   void Precede(std::string_view sql);
 
