@@ -105,8 +105,8 @@ class TODBCStatement : public TODBCObject {
   // The same as ODBC 2.x knows it: with a rowset size and status values of its own.
   SQLRETURN ExtendedFetch(SQLULEN* fetched, SQLUSMALLINT* statuses);
   SQLRETURN GetData(SQLUSMALLINT column, SQLSMALLINT cType, SQLPOINTER buffer, SQLLEN capacity, SQLLEN* length);
-  SQLULEN RowsFetched() const { return rowsFetched_; }
-  SQLLEN CursorRowCount() const { return static_cast<SQLLEN>(rowsFetched_); }
+  // Rows of the current result that were fetched so far.
+  SQLLEN CursorRowCount() const { return static_cast<SQLLEN>(rowsRead_); }
 
   // The current row's number in the rowset, counted from 1.
   SQLULEN RowNumber() const;
