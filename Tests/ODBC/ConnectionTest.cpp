@@ -1,0 +1,98 @@
+// What a driver manager checks itself or keeps from us: the functions of connections are called directly here.
+#include "Handles.h"
+#include "Support/TestServer.h"
+
+using namespace odbc;
+
+namespace {
+
+SQLCHAR* Text(std::string_view text) {
+  return reinterpret_cast<SQLCHAR*>(const_cast<char*>(text.data()));
+}
+
+struct AConnection : testing::Test {
+  AConnection() : Connection(*Environment.Connections.Create(Environment)) { Environment.Version = SQL_OV_ODBC3; }
+
+  SQLRETURN Connect(const std::string& keywords, SQLSMALLINT capacity = 1024) {
+    const TTestServer& server = TestServer();
+    const std::string settings = "Server=" + server.Host + ";Port=" + std::to_string(server.Port) +
+                                 ";User=" + server.User + ";Password=" + server.Password + ";" + keywords;
+    SQLCHAR out[1024] = {};
+    const SQLRETURN result = SQLDriverConnect(Connection.Handle(), nullptr, Text(settings), SQL_NTS, out, capacity,
+                                              nullptr, SQL_DRIVER_NOPROMPT);
+    Output = reinterpret_cast<char*>(out);
+    return result;
+  }
+
+  std::string Catalog() {
+    char name[100] = "";
+    SQLGetConnectAttr(Connection.Handle(), SQL_ATTR_CURRENT_CATALOG, name, sizeof name, nullptr);
+    return name;
+  }
+
+  TODBCEnvironment Environment;
+  TODBCConnection& Connection;
+  std::string Output;
+};
+
+}  // namespace
+
+TEST_F(AConnection, TakesItsDefaultsFromAttributes) {
+  const auto set = [&](SQLINTEGER id, SQLLEN value) {
+    return SQLSetConnectAttr(Connection.Handle(), id, Number(value), 0);
+  };
+  const auto get = [&](SQLINTEGER id) {
+    SQLUINTEGER value = 4711;
+    SQLGetConnectAttr(Connection.Handle(), id, &value, 0, nullptr);
+    return value;
+  };
+  EXPECT_EQ(get(SQL_ATTR_LOGIN_TIMEOUT), 15u);
+  EXPECT_EQ(get(SQL_ATTR_AUTOCOMMIT), SQL_AUTOCOMMIT_ON);
+  EXPECT_EQ(get(SQL_ATTR_TXN_ISOLATION), SQL_TXN_READ_COMMITTED);
+  EXPECT_EQ(get(SQL_ATTR_CONNECTION_DEAD), SQL_CD_TRUE);
+  EXPECT_EQ(Catalog(), "mysql");
+
+  set(SQL_ATTR_LOGIN_TIMEOUT, 30);
+  set(SQL_ATTR_ACCESS_MODE, SQL_MODE_READ_ONLY);
+  SQLSetConnectAttr(Connection.Handle(), SQL_ATTR_CURRENT_CATALOG, Text("test"), SQL_NTS);
+  ASSERT_EQ(Connect("Compress=True"), SQL_SUCCESS);
+  EXPECT_EQ(get(SQL_ATTR_CONNECTION_TIMEOUT), 30u);
+  EXPECT_EQ(get(SQL_ATTR_ACCESS_MODE), SQL_MODE_READ_ONLY);
+  EXPECT_EQ(Catalog(), "test");
+  EXPECT_EQ(Output.find("Timeout"), std::string::npos) << Output;
+  EXPECT_NE(Output.find("Compress=True"), std::string::npos) << Output;
+
+  EXPECT_EQ(set(SQL_ATTR_TXN_ISOLATION, 16), SQL_ERROR);
+  EXPECT_EQ(get(SQL_ATTR_TXN_ISOLATION), 16u);
+  EXPECT_EQ(set(SQL_ATTR_ANSI_APP, SQL_AA_TRUE), SQL_ERROR);
+  EXPECT_EQ(Connection.Diagnostics().Count(), 0u);
+}
+
+TEST_F(AConnection, StaysClosedWhenItsOutputStringIsImpossible) {
+  EXPECT_EQ(Connect("", -1), SQL_ERROR);
+  EXPECT_EQ(Connection.Diagnostics().MostSevere(), ssHY090);
+  EXPECT_FALSE(Connection.IsConnected());
+  EXPECT_EQ(Connect("", 10), SQL_SUCCESS_WITH_INFO);
+  EXPECT_EQ(Output.size(), 9u);
+  EXPECT_TRUE(Connection.IsConnected());
+}
+
+TEST_F(AConnection, CanBeMadeAgain) {
+  ASSERT_EQ(Connect("Database=test"), SQL_SUCCESS);
+  SQLHSTMT statement;
+  ASSERT_EQ(SQLAllocHandle(SQL_HANDLE_STMT, Connection.Handle(), &statement), SQL_SUCCESS);
+  ASSERT_EQ(Connect("Database=mysql"), SQL_SUCCESS);
+  EXPECT_EQ(Catalog(), "mysql");
+  EXPECT_EQ(SQLFreeHandle(SQL_HANDLE_STMT, statement), SQL_INVALID_HANDLE);
+}
+
+TEST_F(AConnection, FollowsTheDatabaseOfTheSession) {
+  ASSERT_EQ(Connect("Database=test"), SQL_SUCCESS);
+  SQLHSTMT statement;
+  SQLAllocHandle(SQL_HANDLE_STMT, Connection.Handle(), &statement);
+  ASSERT_EQ(SQLExecDirect(statement, Text("USE mysql"), SQL_NTS), SQL_SUCCESS);
+  EXPECT_EQ(Catalog(), "mysql");
+  SQLExecDirect(statement, Text("/* again */ use test"), SQL_NTS);
+  SQLSetConnectAttr(Connection.Handle(), SQL_ATTR_CURRENT_CATALOG, Text("mysql"), SQL_NTS);
+  EXPECT_EQ(Connection.Engine.SingleValue("SELECT DATABASE()"), "mysql");
+}
