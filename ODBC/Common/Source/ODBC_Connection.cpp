@@ -20,6 +20,21 @@ rynx::TZnIsolationLevel LevelOf(SQLUINTEGER isolation) {
   }
 }
 
+rynx::TMyMapRules MapRulesOf(const TODBCSettings& settings) {
+  using namespace rynx;
+  TMyMapRules rules;
+  const auto hold = [&rules](std::initializer_list<TDBType> types, TDataType dataType) {
+    for (const TDBType type : types) rules.AddRule({type, dataType});
+  };
+  if (settings.MappingTimeStampAsVarChar) hold({dbTimestamp}, dtAStr);
+  if (settings.StringTypes != stmDefault) {
+    const bool isWide = settings.StringTypes == stmUnicode;
+    hold({dbChar, dbVarchar}, isWide ? dtWStr : dtAStr);
+    hold({dbTinyText, dbText, dbMediumText, dbLongText}, isWide ? dtWideMemo : dtMemo);
+  }
+  return rules;
+}
+
 }  // namespace
 
 TODBCConnection::TODBCConnection(TODBCEnvironment& environment) : TODBCObject(kHandleType, &environment) {}
@@ -40,6 +55,7 @@ int TODBCConnection::Behavior() const {
 void TODBCConnection::Connect(const TODBCSettings& settings) {
   if (IsConnected()) Disconnect();
   settings_ = settings;
+  mapRules_ = MapRulesOf(settings);
   formats_ = rynx::RegionalFormatSettings(settings.RegionalNumberSettings, settings.RegionalDateTimeSettings);
   try {
     Engine.SetReadOnly(settings.ReadOnly);
@@ -56,12 +72,7 @@ void TODBCConnection::Disconnect() {
 }
 
 rynx::TFieldContext TODBCConnection::FieldContext() const {
-  rynx::TFieldContext context;
-  context.Rules.UseUnicode = settings_.UseUnicode;
-  context.Rules.StringTypes = settings_.StringTypes;
-  context.Rules.TimeStampAsVarChar = settings_.MappingTimeStampAsVarChar;
-  context.MaxCharacterBytes = Engine.MaxCharacterBytes();
-  return context;
+  return {mapRules_, settings_.UseUnicode, Engine.MaxCharacterBytes()};
 }
 
 void TODBCConnection::SetAutoCommit(bool on) {

@@ -69,6 +69,7 @@ class TODBCConnection : public TODBCObject {
  private:
   TODBCSettings attributes_;
   TODBCSettings settings_;
+  rynx::TMyMapRules mapRules_;
   rynx::TFormatSettings formats_;
   bool autoCommit_ = true;
   SQLUINTEGER transactionIsolation_ = SQL_TXN_READ_COMMITTED;

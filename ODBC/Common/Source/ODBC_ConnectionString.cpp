@@ -1,20 +1,16 @@
 #include "ODBC_ConnectionString.h"
 
-namespace rynx {
-
-constexpr std::string_view kStringTypes[] = {"Default", "Ansi", "Unicode"};
-
-constexpr TValueNames NamesOf(TStringTypesMode) {
-  return {kStringTypes, "stm"};
-}
-
-}  // namespace rynx
-
 namespace odbc {
 
 using rynx::EConnectionStringError;
 using rynx::Keyword;
 using rynx::TKeyword;
+
+constexpr std::string_view kStringTypes[] = {"Default", "Ansi", "Unicode"};
+
+constexpr rynx::TValueNames NamesOf(TStringTypesMode) {
+  return {kStringTypes, "stm"};
+}
 
 namespace {
 

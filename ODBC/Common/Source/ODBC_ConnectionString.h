@@ -2,10 +2,13 @@
 #pragma once
 
 #include "Engine/MyConnectionString.h"
-#include "Engine/MyTypeMap.h"
 #include "ODBC_Diagnostics.h"
 
 namespace odbc {
+
+// How CHAR, VARCHAR and TEXT columns reach the application: in the connection's way, as 8-bit or as wide text.
+enum class TStringTypesMode : uint8_t { stmDefault, stmAnsi, stmUnicode };
+using enum TStringTypesMode;
 
 // All that a connection is opened with. The values here are the defaults of the keywords.
 struct TODBCSettings : rynx::TMySQLSettings {
@@ -17,7 +20,7 @@ struct TODBCSettings : rynx::TMySQLSettings {
   bool EmptyStringsAsNullInMetadata = true;
   bool RegionalNumberSettings = false;
   bool RegionalDateTimeSettings = false;
-  rynx::TStringTypesMode StringTypes = rynx::stmDefault;
+  TStringTypesMode StringTypes = stmDefault;
   int32_t Behavior = 0;      // the ODBC version to act for, 2 or 3; 0 is the one that the application asked for
   int32_t QueryTimeout = 0;  // seconds
   bool ReadOnly = false;

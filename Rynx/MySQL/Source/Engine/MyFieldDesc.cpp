@@ -33,6 +33,14 @@ uint16_t ScaleOf(const TMySqlFieldInfo& info, TDBType type) {
   }
 }
 
+TDataType UsualType(const TMySQLFieldDesc& field, const TMySqlFieldInfo& info, const TFieldContext& context) {
+  // The longest texts and byte strings that an expression can give have no better type at the server.
+  const bool isLong = info.Table.empty() && info.Length == kLongestVarchar;
+  if (isLong && field.DBType == dbVarbinary) return dtBlob;
+  return MySQLTypeToDataType(isLong && field.DBType == dbVarchar ? dbText : field.DBType, field.Length,
+                             context.UseUnicode);
+}
+
 TMySQLFieldDesc Describe(const TMySqlFieldInfo& info, const TFieldContext& context) {
   TMySQLFieldDesc field;
   field.Name = info.Name;
@@ -44,19 +52,14 @@ TMySQLFieldDesc Describe(const TMySqlFieldInfo& info, const TFieldContext& conte
   field.MyType = info.MyType;
   field.Length = LengthOf(info, context);
   field.DBType = GetDBType(info.MyType, field.Length, info.Flags, info.CharsetNr);
-  field.DataType = MySQLTypeToDataType(field.DBType, field.Length, context.Rules);
-  // The longest texts and byte strings that an expression can give have no better type at the server.
-  if (info.Table.empty() && info.Length == kLongestVarchar) {
-    if (field.DBType == dbVarbinary) field.DataType = dtBlob;
-    if (field.DBType == dbVarchar) field.DataType = field.DataType == dtWStr ? dtWideMemo : dtMemo;
-  }
+  field.DataType = context.Rules.Detect(field.Name, field.DBType, field.Length, info.Scale);
+  if (field.DataType == dtUnknown) field.DataType = UsualType(field, info, context);
   field.SubDataType = GetSubDataType(field.DBType, field.Length);
   field.Scale = ScaleOf(info, field.DBType);
   if (context.IsShowStatement && field.Length <= 10 && kelvorn::EqualsNoCase(field.Name, "status"))
     field.Length = kLongestVarchar;
 
   field.IsUnsigned = info.Flags & ffUnsigned;
-  field.IsFixed = IsFixedLength(field.DBType);
   field.IsKey = info.Flags & (ffPrimaryKey | ffUniqueKey | ffMultipleKey);
   field.IsPrimaryKey = info.Flags & ffPrimaryKey;
   field.IsAutoIncrement = info.Flags & ffAutoIncrement;

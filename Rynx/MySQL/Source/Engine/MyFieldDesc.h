@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "Engine/MyTypeMap.h"
+#include "Engine/MyMapRules.h"
 
 namespace rynx {
 
@@ -23,7 +23,6 @@ struct TMySQLFieldDesc {
   uint16_t Scale = 0;   // digits after the point, or of a second's fraction
 
   bool IsUnsigned = false;
-  bool IsFixed = false;
   bool IsKey = false;  // part of any key
   bool IsPrimaryKey = false;
   bool IsAutoIncrement = false;
@@ -34,7 +33,8 @@ using TMySQLFieldDescs = std::vector<TMySQLFieldDesc>;
 
 // What the descriptions depend on besides the server's own.
 struct TFieldContext {
-  TMyMapRules Rules;
+  const TMyMapRules& Rules;
+  bool UseUnicode = false;       // texts are held in UTF-16
   int MaxCharacterBytes = 4;     // of the connection's character set
   bool IsShowStatement = false;  // SHOW describes some of its texts too short
 };

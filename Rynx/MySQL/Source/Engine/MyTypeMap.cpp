@@ -1,11 +1,51 @@
 #include "Engine/MyTypeMap.h"
 
+#include <algorithm>
+
 #include "Base/Errors.h"
 
 namespace rynx {
 namespace {
 
 constexpr uint16_t kBinaryCharset = 63;
+
+constexpr TDBTypeInfo kDBTypes[] = {
+    // has length, has scale
+    {dbBit, "Bit", true, false, dtInt64, stNone},
+    {dbTinyint, "Tinyint", true, false, dtInt8, stNone},
+    {dbTinyintUnsigned, "Tinyint Unsigned", true, false, dtUInt8, stTinyintUnsigned},
+    {dbSmallint, "Smallint", false, false, dtInt16, stNone},
+    {dbSmallintUnsigned, "Smallint Unsigned", false, false, dtUInt16, stSmallintUnsigned},
+    {dbMediumint, "Mediumint", false, false, dtInt32, stMediumint},
+    {dbMediumintUnsigned, "Mediumint Unsigned", false, false, dtInt32, stMediumintUnsigned},
+    {dbInteger, "Integer", false, false, dtInt32, stInteger},
+    {dbIntegerUnsigned, "Integer Unsigned", false, false, dtUInt32, stIntegerUnsigned},
+    {dbBigint, "Bigint", true, false, dtInt64, stBigint},
+    {dbBigintUnsigned, "Bigint Unsigned", true, false, dtUInt64, stBigintUnsigned},
+    {dbFloat, "Float", false, false, dtSingle, stFloat},
+    {dbDouble, "Double", false, false, dtFloat, stDouble},
+    {dbDecimal, "Decimal", true, true, dtDecimal, stNone},
+    {dbDate, "Date", false, false, dtODBCDate, stNone},
+    {dbTime, "Time", false, false, dtODBCTime, stNone},
+    {dbDatetime, "Datetime", false, false, dtSQLTimeStamp, stDatetime},
+    {dbTimestamp, "Timestamp", true, false, dtSQLTimeStamp, stTimestamp},
+    {dbYear, "Year", true, false, dtUInt16, stYear4},
+    {dbChar, "Char", true, false, dtAStr, stFixed},
+    {dbVarchar, "Varchar", true, false, dtAStr, stNone},
+    {dbBinary, "Binary", true, false, dtBytes, stFixed},
+    {dbVarbinary, "Varbinary", true, false, dtVarBytes, stNone},
+    {dbTinyBlob, "TinyBlob", false, false, dtBlob, stTiny},
+    {dbBlob, "Blob", false, false, dtBlob, stNormal},
+    {dbTinyText, "TinyText", false, false, dtMemo, stTiny},
+    {dbText, "Text", false, false, dtMemo, stNormal},
+    {dbEnum, "Enum", false, false, dtAStr, stEnum},
+    {dbSet, "Set", false, false, dtAStr, stSet},
+    {dbLongBlob, "LongBlob", false, false, dtBlob, stNone},
+    {dbMediumBlob, "MediumBlob", false, false, dtBlob, stMedium},
+    {dbLongText, "LongText", false, false, dtMemo, stNone},
+    {dbMediumText, "MediumText", false, false, dtMemo, stMedium},
+    {dbJSON, "JSON", false, false, dtMemo, stNone},
+};
 
 TDBType WithSign(TDBType signedType, uint16_t flags) {
   return flags & ffUnsigned ? static_cast<TDBType>(static_cast<uint16_t>(signedType) + 1) : signedType;
@@ -80,121 +120,25 @@ TDBType GetDBType(TMySqlFieldType type, uint32_t length, uint16_t flags, uint16_
   return dbUnknown;
 }
 
-TDataType MySQLTypeToDataType(TDBType type, uint32_t length, const TMyMapRules& rules) {
+const TDBTypeInfo* FindTypeInfo(TDBType type) {
+  const auto found = std::ranges::find(kDBTypes, type, &TDBTypeInfo::DBType);
+  return found == std::end(kDBTypes) ? nullptr : found;
+}
+
+TDataType MySQLTypeToDataType(TDBType type, uint32_t length, bool useUnicode) {
   constexpr uint32_t kMaxNumericDigits = 38;
-  const bool wide = rules.StringTypes == stmDefault ? rules.UseUnicode : rules.StringTypes == stmUnicode;
-  switch (type) {
-    case dbBit:
-    case dbBigint:
-      return dtInt64;
-    case dbTinyint:
-      return dtInt8;
-    case dbTinyintUnsigned:
-      return rules.WidenUnsigned ? dtInt16 : dtUInt8;
-    case dbSmallint:
-      return dtInt16;
-    case dbSmallintUnsigned:
-      return rules.WidenUnsigned ? dtInt32 : dtUInt16;
-    case dbMediumint:
-    case dbMediumintUnsigned:
-    case dbInteger:
-      return dtInt32;
-    case dbIntegerUnsigned:
-      return rules.WidenUnsigned ? dtInt64 : dtUInt32;
-    case dbBigintUnsigned:
-      return rules.WidenUnsigned ? dtInt64 : dtUInt64;
-    case dbFloat:
-      return dtSingle;
-    case dbDouble:
-      return dtFloat;
-    case dbDecimal:
-      return length <= kMaxNumericDigits ? dtDecimal : rules.UseUnicode ? dtWStr : dtAStr;
-    case dbDate:
-      return dtODBCDate;
-    case dbTime:
-      return dtODBCTime;
-    case dbTimestamp:
-      if (rules.TimeStampAsVarChar) return dtAStr;
-      return dtSQLTimeStamp;
-    case dbDatetime:
-      return dtSQLTimeStamp;
-    case dbYear:
-      return rules.WidenUnsigned ? dtInt16 : dtUInt16;
-    case dbChar:
-    case dbVarchar:
-      return wide ? dtWStr : dtAStr;
-    case dbEnum:
-    case dbSet:
-      return rules.UseUnicode ? dtWStr : dtAStr;
-    case dbBinary:
-      return dtBytes;
-    case dbVarbinary:
-      return dtVarBytes;
-    case dbTinyBlob:
-    case dbBlob:
-    case dbMediumBlob:
-    case dbLongBlob:
-      return dtBlob;
-    case dbTinyText:
-    case dbText:
-    case dbMediumText:
-    case dbLongText:
-      return wide ? dtWideMemo : dtMemo;
-    case dbJSON:
-      return rules.UseUnicode ? dtWideMemo : dtMemo;
-    case dbUnknown:
-      break;
-  }
-  throw kelvorn::Exception(kelvorn::Format("Unknown MySQL datatype (%d)", static_cast<int>(type)));
+  const TDBTypeInfo* const info = FindTypeInfo(type);
+  if (!info) throw kelvorn::Exception(kelvorn::Format("Unknown MySQL datatype (%d)", static_cast<int>(type)));
+  const TDataType dataType = type == dbDecimal && length > kMaxNumericDigits ? dtAStr : info->DataType;
+  if (useUnicode && dataType == dtAStr) return dtWStr;
+  if (useUnicode && dataType == dtMemo) return dtWideMemo;
+  return dataType;
 }
 
 TSubDataType GetSubDataType(TDBType type, uint32_t length) {
-  switch (type) {
-    case dbChar:
-    case dbBinary:
-      return stFixed;
-    case dbInteger:
-      return stInteger;
-    case dbBigint:
-      return stBigint;
-    case dbTinyintUnsigned:
-      return stTinyintUnsigned;
-    case dbSmallintUnsigned:
-      return stSmallintUnsigned;
-    case dbIntegerUnsigned:
-      return stIntegerUnsigned;
-    case dbBigintUnsigned:
-      return stBigintUnsigned;
-    case dbFloat:
-      return stFloat;
-    case dbDouble:
-      return stDouble;
-    case dbDatetime:
-      return stDatetime;
-    case dbTimestamp:
-      return stTimestamp;
-    case dbMediumint:
-      return stMediumint;
-    case dbMediumintUnsigned:
-      return stMediumintUnsigned;
-    case dbYear:
-      return length == 2 ? stYear2 : stYear4;
-    case dbEnum:
-      return stEnum;
-    case dbSet:
-      return stSet;
-    case dbTinyBlob:
-    case dbTinyText:
-      return stTiny;
-    case dbBlob:
-    case dbText:
-      return stNormal;
-    case dbMediumBlob:
-    case dbMediumText:
-      return stMedium;
-    default:
-      return stNone;
-  }
+  if (type == dbYear && length == 2) return stYear2;
+  const TDBTypeInfo* const info = FindTypeInfo(type);
+  return info ? info->SubDataType : stNone;
 }
 
 }  // namespace rynx

@@ -50,27 +50,6 @@ using enum TDBType;
 // The server's type of a column of the protocol's type; dbUnknown for a type we do not know.
 TDBType GetDBType(TMySqlFieldType type, uint32_t length, uint16_t flags, uint16_t charset);
 
-constexpr bool IsEnumOrSet(TDBType type) {
-  return type == dbEnum || type == dbSet;
-}
-constexpr bool IsFixedLength(TDBType type) {
-  return type == dbChar || type == dbBinary || IsEnumOrSet(type);
-}
-
-// How the options of a connection change the types of its columns.
-enum class TStringTypesMode : uint8_t { stmDefault, stmAnsi, stmUnicode };
-using enum TStringTypesMode;
-
-struct TMyMapRules {
-  bool UseUnicode = false;                    // texts are held in UTF-16
-  TStringTypesMode StringTypes = stmDefault;  // overrules UseUnicode for character columns
-  bool TimeStampAsVarChar = false;
-  bool WidenUnsigned = false;  // for clients that know no unsigned types
-};
-
-// The type that holds the values of a column. The length is in characters, for decimals the precision.
-TDataType MySQLTypeToDataType(TDBType type, uint32_t length, const TMyMapRules& rules);
-
 // Tells apart columns that are held in the same type, for descriptions and catalogs.
 enum TSubDataType : uint16_t {
   stNone = 0,
@@ -95,6 +74,21 @@ enum TSubDataType : uint16_t {
   stNormal = 108,
   stMedium = 109,
 };
+
+struct TDBTypeInfo {
+  TDBType DBType;
+  std::string_view Name;
+  bool HasLength;  // rules may be for some lengths only
+  bool HasScale;
+  TDataType DataType;  // holds the values, unless a column's length or a rule calls for another one
+  TSubDataType SubDataType;
+};
+// Null for a type that the driver does not know.
+const TDBTypeInfo* FindTypeInfo(TDBType type);
+
+// The type that holds the values of a column unless a rule says otherwise, and its subtype. The length is in
+// characters, for decimals in digits.
+TDataType MySQLTypeToDataType(TDBType type, uint32_t length, bool useUnicode);
 TSubDataType GetSubDataType(TDBType type, uint32_t length);
 
 }  // namespace rynx

@@ -1,0 +1,92 @@
+#include "Engine/MyMapRules.h"
+
+#include <gtest/gtest.h>
+
+using namespace rynx;
+
+TEST(MapRules, FirstThatFitsDecides) {
+  TMyMapRules rules;
+  rules.AddRule({dbDecimal, dtInt64, {1, 9}, {0, 0}});
+  rules.AddRule({dbDecimal, dtFloat, {10, 20}});
+  rules.AddRule({dbDecimal, dtAStr});
+  rules.AddRule({dbTime, dtInt32});  // nothing leads there
+  rules.AddRule({dbTime, dtDate});
+  rules.AddRule({dbUnknown, dtWStr, {}, {}, "Name"});
+  rules.AddRule({dbVarchar, dtVarBytes, {}, {}, "raw"});
+  rules.AddRule({dbBinary, dtWStr, {16, 16}, {}, "id"});
+
+  const struct {
+    const char* FieldName;
+    TDBType DBType;
+    uint32_t Length, Scale;
+    TDataType DataType;
+  } cases[] = {
+      {"price", dbDecimal, 9, 0, dtInt32},
+      {"price", dbDecimal, 9, 2, dtAStr},
+      {"price", dbDecimal, 10, 2, dtFloat},
+      {"price", dbDecimal, 20, 0, dtFloat},
+      {"price", dbDecimal, 21, 0, dtAStr},
+      {"price", dbInteger, 9, 0, dtUnknown},
+      {"at", dbTime, 8, 0, dtUnknown},
+      // Names go before types.
+      {"NAME", dbVarchar, 8, 0, dtWStr},
+      {"name", dbInteger, 8, 0, dtUnknown},
+      {"raw", dbVarchar, 8, 0, dtVarBytes},
+      {"raw", dbText, 8, 0, dtUnknown},
+      {"other", dbVarchar, 8, 0, dtVarBytes},
+      {"id", dbBinary, 16, 0, dtWStr},
+      {"id", dbBinary, 15, 0, dtUnknown},
+      {"", dbEnum, 8, 0, dtUnknown},
+  };
+  for (const auto& c : cases)
+    EXPECT_EQ(rules.Detect(c.FieldName, c.DBType, c.Length, c.Scale), c.DataType)
+        << c.FieldName << ' ' << FindTypeInfo(c.DBType)->Name << ' ' << c.Length << ' ' << c.Scale;
+}
+
+TEST(MapRules, HoldValuesInATypeThatHasRoomForThem) {
+  const struct {
+    TDBType DBType;
+    uint32_t Length;
+    TDataType Wanted, Held;
+  } cases[] = {
+      {dbBit, 8, dtInt32, dtUInt16},
+      {dbBit, 33, dtInt32, dtInt64},
+      {dbTinyintUnsigned, 3, dtInt16, dtInt16},
+      {dbTinyintUnsigned, 3, dtInt32, dtUInt8},
+      {dbSmallintUnsigned, 5, dtInt32, dtInt32},
+      {dbIntegerUnsigned, 10, dtInt64, dtInt64},
+      {dbBigint, 5, dtInt32, dtInt64},  // BIGINT(5) has values of 19 digits like any other
+      {dbBigintUnsigned, 5, dtInt64, dtInt64},
+      {dbTime, 8, dtDate, dtDateTime},
+      {dbChar, 8, dtBytes, dtVarBytes},
+      {dbJSON, 8, dtWStr, dtWideMemo},
+      {dbInteger, 8, dtAStr, dtUnknown},
+  };
+  for (const auto& c : cases) {
+    TMyMapRules rules;
+    rules.AddRule({c.DBType, c.Wanted});
+    EXPECT_EQ(rules.Detect("", c.DBType, c.Length, 0), c.Held) << FindTypeInfo(c.DBType)->Name << ' ' << c.Length;
+  }
+}
+
+TEST(MapRules, MustSuitTheirServerType) {
+  const struct {
+    TMapRule Rule;
+    const char* Message;
+  } cases[] = {
+      {{dbUnknown, dtAStr}, "Database type is not defined"},
+      {{TDBType(235), dtAStr}, "Unsupported database type: 235"},
+      {{dbInteger, dtAStr, {0, 10}}, "Length can't be specified for the \"Integer\" database type"},
+      {{dbVarchar, dtAStr, {0, 10}, {2}}, "Scale can't be specified for the \"Varchar\" database type"},
+  };
+  for (const auto& c : cases) {
+    TMyMapRules rules;
+    try {
+      rules.AddRule(c.Rule);
+      ADD_FAILURE() << c.Message;
+    } catch (const EInvalidDBTypeMapping& error) {
+      EXPECT_EQ(error.Message(), c.Message);
+    }
+    EXPECT_EQ(rules.Detect("", c.Rule.DBType, 5, 2), dtUnknown);
+  }
+}
