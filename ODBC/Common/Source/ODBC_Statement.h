@@ -47,8 +47,8 @@ class TStates {
   unsigned bits_;
 };
 
-// A column whose values go to the application's buffers with each fetched row. The addresses are those of the first row,
-// without the offset that each fetch may add; where the application gave none they are 0.
+// A column whose values go to the application's buffers with each fetched row. The addresses are those of the first
+// row, without the offset that each fetch may add; those of the lengths are 0 where the application gave none.
 struct TBoundColumn {
   size_t Index;  // in the server's row
   TColumnReader Reader;
