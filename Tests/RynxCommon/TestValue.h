@@ -91,7 +91,7 @@ class TTestValue {
     }
   }
 
-  // Texts are given in UTF-8, bytes as they are.
+  // Texts are given in UTF-8; bytes, and the values of types that ODBC adds, as they are in memory.
   TTestValue(TDataType type, std::string_view text) : TTestValue(type, static_cast<int64_t>(text.size())) {
     WithFixedType(type, [&]<TDataType Type>() { kelvorn::Store<TValueOf<Type>>(Address(), ParseFixed<Type>(text)); });
     variant_ = text;
@@ -105,7 +105,7 @@ class TTestValue {
     if (IsInHeap(type)) {
       heap_ = value;
       kelvorn::Store<const void*>(Address(), heap_.data());
-    } else if (IsText(type) || IsBytes(type) || type == dtGuid) {
+    } else if (IsText(type) || IsBytes(type) || type >= dtGuid) {
       value.copy(Address(), value.size());
     }
   }
@@ -124,8 +124,9 @@ class TTestValue {
     return info;
   }
 
-  // The value as text; of texts and bytes so many units.
+  // The value as it is given; of texts and bytes so many units.
   std::string Text(int64_t length) {
+    if (type_ > dtGuid) return {Address(), FixedSize(type_)};
     std::string shown;
     WithFixedType(type_, [&]<TDataType Type>() { shown = ShowFixed<Type>(Address()); });
     if (FixedSize(type_)) return shown;
@@ -170,8 +171,13 @@ class TTestValue {
   Variant variant_;
 };
 
-inline TConvertProcedure FindConverter(TDataType source, TDataType dest) {
+inline const TConverterManager& BuiltInConverters() {
   static const TConverterManager manager;
+  return manager;
+}
+
+inline TConvertProcedure FindConverter(TDataType source, TDataType dest,
+                                       const TConverterManager& manager = BuiltInConverters()) {
   if (const auto* found = manager.DetectOnDemandConverter(source, dest)) return found->GetDataConverter;
   if (const auto* found = manager.DetectOnDemandConverter(dest, source)) return found->PutDataConverter;
   return nullptr;
@@ -194,9 +200,10 @@ struct TConversion {
 };
 
 // Converts with errors ignored, when the result counts, and with errors refused, when a loss must change nothing.
-inline void Check(const TConversion& c, const TFormatSettings& settings = InvariantFormatSettings) {
+inline void Check(const TConversion& c, const TFormatSettings& settings = InvariantFormatSettings,
+                  const TConverterManager& manager = BuiltInConverters()) {
   SCOPED_TRACE(Describe(c.Source, c.Value, c.Dest));
-  const TConvertProcedure convert = FindConverter(c.Source, c.Dest);
+  const TConvertProcedure convert = FindConverter(c.Source, c.Dest, manager);
   ASSERT_TRUE(convert);
   for (const bool ignore : {true, false}) {
     TTestValue source(c.Source, c.Value);

@@ -30,9 +30,10 @@ TConvertStatus PutNumber(TConvertInfo& info, const T& value) {
   }
 }
 
-// Write the text of a number, with the decimal separator of the settings for its ".". Digits behind the point may be
-// cut with a warning; a cut in front of it, or of an exponent, is an overflow.
-TConvertStatus PutNumberText(TDataType dest, TConvertInfo& info, std::string_view text);
+// Write the text of a number, with the decimal separator of the settings for its ".". `cutFraction` is the answer
+// when only digits behind the point have no room; a cut in front of it, or of an exponent, is an overflow.
+TConvertStatus PutNumberText(TDataType dest, TConvertInfo& info, std::string_view text,
+                             TConvertStatus cutFraction = csFractionTruncated);
 // With at least as many digits behind the point as SourceScale says.
 TConvertStatus PutDecimalText(TDataType dest, TConvertInfo& info, std::string text);
 

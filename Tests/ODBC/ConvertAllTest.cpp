@@ -1,5 +1,6 @@
 // What every converter keeps to, whatever its types.
-#include "TestValue.h"
+#include "ODBC_Converters.h"
+#include "RynxCommon/TestValue.h"
 
 using namespace rynx;
 
@@ -10,19 +11,20 @@ std::vector<std::string> SamplesOf(TDataType type) {
   if (IsNumber(type)) return {"0", "100"};
   if (IsDateTime(type)) return {moment};
   if (type == dtGuid) return {guid};
+  if (type > dtGuid) return {std::string(FixedSize(type), '\0'), std::string(FixedSize(type), '\1')};
   if (!IsBytes(type) && type != dtBlob) return {"", "42", "-1234.5678", moment, guid, "äöü€😀 " + moment + " ß"};
   std::vector<std::string> bytes;
-  for (const size_t size : {0, 1, 2, 4, 8, 16, 20, 34, 41}) bytes.emplace_back(size, '\1');
+  for (const size_t size : {0, 1, 2, 4, 6, 8, 16, 19, 20, 28, 34, 41}) bytes.emplace_back(size, '\1');
   return bytes;
 }
 
 // Calls f for every converter with every sample of its source.
 template <class TFunction>
 void ForEachConversion(const TFunction& f) {
-  for (int from = 1; from <= static_cast<int>(dtGuid); ++from)
-    for (int to = 1; to <= static_cast<int>(dtGuid); ++to) {
+  for (int from = 1; from <= static_cast<int>(dtIntervalMinuteToSecond); ++from)
+    for (int to = 1; to <= static_cast<int>(dtIntervalMinuteToSecond); ++to) {
       const auto source = static_cast<TDataType>(from), dest = static_cast<TDataType>(to);
-      const TConvertProcedure convert = FindConverter(source, dest);
+      const TConvertProcedure convert = FindConverter(source, dest, odbc::Converters());
       if (!convert) continue;
       for (const auto& sample : SamplesOf(source)) {
         SCOPED_TRACE(Describe(source, sample, dest));
