@@ -111,7 +111,7 @@ void TMySQLConnection::Precede(std::string_view sql) {
 
 std::unique_ptr<TMySqlAnswer> TMySQLConnection::Query(std::string_view sql, int timeout) {
   if (TSQLParser parser(sql); parser.GetNext() && parser.Token().Is("USE")) isDatabaseChanged_ = true;
-  if (prologueStatements_ == 0) return api_->Query(sql, timeout);
+  if (prologueStatements_ == 0 || sql.empty()) return api_->Query(sql, timeout);
   const std::lock_guard guard(prologueLock_);
   // Whether it succeeds or not, the prologue is behind us when this ends.
   const std::unique_ptr<std::atomic<int>, void (*)(std::atomic<int>*)> sent(&prologueStatements_,
