@@ -6,6 +6,7 @@
 #include <optional>
 
 #include "Engine/MyConnectionString.h"
+#include "Engine/MyLiterals.h"
 #include "Engine/MyTypeMap.h"
 #include "Protocol/MySqlApi.h"
 
@@ -28,6 +29,7 @@ class TMySQLConnection {
   // Runs the text and hands out its answer; the time-out is in seconds, 0 for none.
   std::unique_ptr<TMySqlAnswer> Query(std::string_view sql, int timeout);
   std::unique_ptr<TMySqlPrepared> Prepare(std::string_view sql, int timeout);
+  std::unique_ptr<TMySqlAnswer> Execute(TMySqlPrepared& prepared, const TMySqlParams& params, int timeout);
   // For the driver's own statements, under the connection time-out: one without rows, and one value of the first row
   // (nothing when there is no row or the value is NULL).
   void Execute(std::string_view sql);
@@ -56,11 +58,13 @@ class TMySQLConnection {
   int MaxCharacterBytes() const { return GetCharsetMaxLength(options_.Charset); }
   // Whether a backslash in a text literal stands for itself.
   bool NoBackslashEscapes() const { return (api_->ServerStatus() & stNoBackslashEscapes) != 0; }
+  TMyLiterals Literals() const { return {Charset(), NoBackslashEscapes()}; }
 
  private:
   std::string AccessModeSQL(bool readOnly) const;
   void EndTransaction(std::string_view sql);
   void Precede(std::string_view sql);
+  void SendPrologue();
 
   std::unique_ptr<TMySQLAPI> api_;
   TMySqlOptions options_;

@@ -1,0 +1,96 @@
+#include "Engine/MyLiterals.h"
+
+#include <algorithm>
+#include <charconv>
+
+#include "Data/DateTimeText.h"
+
+namespace rynx {
+namespace {
+
+// In these character sets the second byte of a character can be a backslash or, after a byte that begins none, an
+// apostrophe that the server does not see as one.
+bool HidesQuotes(std::string_view charset) {
+  constexpr std::string_view kCharsets[] = {"big5", "cp932", "gb18030", "gbk", "sjis"};
+  return std::find(std::begin(kCharsets), std::end(kCharsets), charset) != std::end(kCharsets);
+}
+
+template <class T>
+void AppendNumber(std::string& sql, T number) {
+  char text[32];
+  sql.append(text, std::to_chars(text, text + sizeof text, number).ptr);
+}
+
+void AppendHex(std::string& sql, std::string_view bytes) {
+  constexpr char kDigits[] = "0123456789ABCDEF";
+  sql += "X'";
+  for (const char c : bytes) {
+    sql += kDigits[static_cast<uint8_t>(c) >> 4];
+    sql += kDigits[c & 15];
+  }
+  sql += '\'';
+}
+
+void AppendFraction(std::string& sql, uint32_t nanoseconds) {
+  constexpr int kMicroseconds = 6;  // more would be rounded, perhaps up to the next day
+  char text[kMicroseconds + 1];
+  if (nanoseconds >= 1000) sql.append(text, WriteFraction(text, nanoseconds, kMicroseconds));
+}
+
+}  // namespace
+
+TMyLiterals::TMyLiterals(std::string_view charset, bool noBackslashEscapes)
+    : noBackslashEscapes_(noBackslashEscapes) {
+  if (HidesQuotes(charset)) textIntroducer_.append("_").append(charset);
+}
+
+void TMyLiterals::AppendQuoted(std::string& sql, std::string_view introducer, std::string_view bytes) const {
+  sql += introducer;
+  if (!textIntroducer_.empty()) return AppendHex(sql, bytes);
+  // Between the quotes every byte stands for itself, and these two when they come twice.
+  sql += '\'';
+  size_t start = 0;
+  for (size_t i = 0; i < bytes.size(); ++i) {
+    if (bytes[i] != '\'' && (bytes[i] != '\\' || noBackslashEscapes_)) continue;
+    sql.append(bytes, start, i + 1 - start);
+    start = i;
+  }
+  sql.append(bytes, start);
+  sql += '\'';
+}
+
+void TMyLiterals::Append(std::string& sql, const TParamValue& value) const {
+  struct TWriter {
+    const TMyLiterals& Literals;
+    std::string& SQL;
+
+    void operator()(std::monostate) const { SQL += "NULL"; }
+    void operator()(int64_t number) const { AppendNumber(SQL, number); }
+    void operator()(uint64_t number) const { AppendNumber(SQL, number); }
+    void operator()(double number) const {
+      const size_t start = SQL.size();
+      AppendNumber(SQL, number);
+      if (SQL.find('e', start) == SQL.npos) SQL += "e0";  // without an exponent it would be a decimal
+    }
+    void operator()(TDecimalValue decimal) const { SQL += decimal.Digits; }
+    void operator()(TTextValue text) const { Literals.AppendQuoted(SQL, Literals.textIntroducer_, text.Text); }
+    void operator()(TBytesValue bytes) const { Literals.AppendQuoted(SQL, "_binary", bytes.Bytes); }
+    void operator()(const TODBCDate& date) const {
+      char text[kDateTimeText];
+      SQL.append(1, '\'').append(text, WriteDate(text, date)) += '\'';
+    }
+    void operator()(const TODBCTime& time) const {
+      char text[kDateTimeText];
+      SQL.append(1, '\'').append(text, WriteTime(text, time)) += '\'';
+    }
+    void operator()(const TSQLTimeStamp& timeStamp) const {
+      char text[kDateTimeText];
+      SQL.append(1, '\'').append(text, WriteTimeStamp(text, timeStamp));
+      AppendFraction(SQL, timeStamp.Fractions);
+      SQL += '\'';
+    }
+  };
+  std::visit(TWriter{*this, sql}, value);
+}
+
+}  // namespace rynx
