@@ -102,6 +102,10 @@ SQLRETURN TStatement::Execute(const std::string& sql) const {
   return Check(SQLExecDirect(statement_, Chars(sql), SQL_NTS));
 }
 
+void TStatement::Prepare(const std::string& sql) const {
+  Check(SQLPrepare(statement_, Chars(sql), SQL_NTS));
+}
+
 std::string TStatement::Text(SQLUSMALLINT column) const {
   std::string text;
   char piece[1000];

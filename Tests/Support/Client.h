@@ -56,6 +56,8 @@ class TStatement {
   std::string State(SQLSMALLINT record = 1) const;
 
   SQLRETURN Execute(const std::string& sql) const;
+  void Prepare(const std::string& sql) const;
+  SQLRETURN Execute() const { return Check(SQLExecute(statement_)); }
   bool Fetch() const { return Check(SQLFetch(statement_)) != SQL_NO_DATA; }
   // One column of the current row, whatever its length.
   std::string Text(SQLUSMALLINT column) const;

@@ -112,9 +112,9 @@ SQLRETURN SQL_API SQLDescribeParam(SQLHSTMT handle, SQLUSMALLINT number, SQLSMAL
                                    SQLSMALLINT* digits, SQLSMALLINT* nullable) {
   return Call<TODBCStatement>(handle, [&](TODBCStatement& statement) {
     CheckDescribable(statement);
+    if (number == 0 || number > statement.ParameterCount()) throw EODBCError(ss07009);
     TIPDescriptors& parameters = statement.IPD();
-    const TIPDesc* parameter = number > 0 ? parameters.Record(number) : nullptr;
-    if (!parameter) throw EODBCError(ss07009);
+    const TIPDesc* parameter = parameters.Record(number);
     if (parameter->ConciseType() == SQL_UNKNOWN_TYPE) {
       // The server does not tell the types of parameters. Any value can travel as a text.
       TIPDesc& unknown = parameters.Change(number);

@@ -28,7 +28,7 @@ SQLRETURN Prepare(SQLHSTMT handle, TTextIn text) {
 SQLRETURN ExecDirect(SQLHSTMT handle, TTextIn text) {
   return Call<TODBCStatement>(handle, [&](TODBCStatement& statement) {
     SetSQL(statement, text);
-    return statement.Execute();
+    return statement.Execute(false);
   });
 }
 
@@ -58,7 +58,7 @@ SQLRETURN SQL_API SQLExecute(SQLHSTMT handle) {
   return Call<TODBCStatement>(handle, [](TODBCStatement& statement) {
     statement.CheckState(TStates(ssInactive, ssNeedParamData, ssParamDataAvailable, ssNeedColumnData),
                          TStates(ssFetching, ssBoundColumns, ssFetched));
-    return statement.Execute();
+    return statement.Execute(true);
   });
 }
 
@@ -71,12 +71,18 @@ SQLRETURN SQL_API SQLNativeSql(SQLHDBC handle, SQLCHAR* in, SQLINTEGER inLength,
   return NativeSql(handle, {in, inLength}, {out, capacity}, length);
 }
 
-SQLRETURN SQL_API SQLParamData(SQLHSTMT handle, SQLPOINTER*) {
-  return NotYet<TODBCStatement>(handle);
+SQLRETURN SQL_API SQLParamData(SQLHSTMT handle, SQLPOINTER* token) {
+  return Call<TODBCStatement>(handle, [&](TODBCStatement& statement) {
+    if (!kAwaitingData.Has(statement.State())) throw EODBCError(ssHY010);
+    return statement.ParamData(token);
+  });
 }
 
-SQLRETURN SQL_API SQLPutData(SQLHSTMT handle, SQLPOINTER, SQLLEN) {
-  return NotYet<TODBCStatement>(handle);
+SQLRETURN SQL_API SQLPutData(SQLHSTMT handle, SQLPOINTER data, SQLLEN length) {
+  return Call<TODBCStatement>(handle, [&](TODBCStatement& statement) {
+    if (!TStates(ssNeedParamData, ssNeedColumnData).Has(statement.State())) throw EODBCError(ssHY010);
+    statement.PutData(data, length);
+  });
 }
 
 SQLRETURN SQL_API SQLNumParams(SQLHSTMT handle, SQLSMALLINT* count) {

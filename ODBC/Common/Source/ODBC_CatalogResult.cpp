@@ -38,6 +38,7 @@ void TODBCStatement::OpenRows(std::span<const TCatalogColumn> columns, std::vect
   Close();
   sql_.clear();
   text_ = {};
+  batch_.SetSQL(rynx::TSQLParser(sql_), text_);
   fields_.clear();
   for (const TCatalogColumn& column : columns) fields_.push_back(Describe(column));
   ird_.SetFields(&fields_);

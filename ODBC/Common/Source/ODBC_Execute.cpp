@@ -20,24 +20,94 @@ void TODBCStatement::SetFields(const rynx::TMySqlFieldInfos& infos) {
   ird_.SetFields(&fields_);
 }
 
-SQLRETURN TODBCStatement::Execute() {
-  const bool began = Connection().StartImplicitTransaction();
+SQLRETURN TODBCStatement::Execute(bool mayPrepare) {
+  parameters_.Start(*apd_, ipd_, ParameterCount(), Connection().Formats());
   command_.Timeout = static_cast<int>(QueryTimeout);
+  const SQLULEN sets = apd_->ArraySize;
+  set_ = firstSet_ = 0;
+  rowCount_ = 0;
+  if (ipd_.ArrayStatusPtr) std::fill_n(ipd_.ArrayStatusPtr, sets, SQL_PARAM_UNUSED);
+
+  const bool began = Connection().StartImplicitTransaction();
   try {
-    command_.Execute(sql_);
+    batch_.Start(sets, mayPrepare && !text_.HasSeveralStatements && (ChangesRows() || sets > 1));
+    return RunSets();
   } catch (...) {
     state_ = ssExecuted;
-    rowCount_ = -1;
-    if (began) Connection().RollbackImplicitTransaction();
+    if (began) {
+      MarkSets(0, set_, SQL_PARAM_ERROR);
+      Connection().RollbackImplicitTransaction();
+    }
     throw;
   }
-  rowCount_ = command_.RowsAffected();
+}
+
+SQLRETURN TODBCStatement::ParamData(SQLPOINTER* token) {
+  std::optional<SQLPOINTER> awaited = parameters_.Ask(set_);
+  if (!awaited) {
+    state_ = ssExecuted;
+    const SQLRETURN result = RunSets();
+    if (result != SQL_NEED_DATA) return result;
+    awaited = parameters_.Ask(set_);
+  }
+  if (token) *token = *awaited;
+  return SQL_NEED_DATA;
+}
+
+SQLRETURN TODBCStatement::RunSets() {
+  for (; set_ < apd_->ArraySize; ++set_) {
+    if (IsIgnored(set_)) continue;
+    if (parameters_.AwaitsData(set_)) {
+      state_ = ssNeedParamData;
+      return SQL_NEED_DATA;
+    }
+    const TSQLState read = parameters_.Read(set_, Diagnostics());
+    if (IsError(read)) {
+      MarkSets(firstSet_, set_, SQL_PARAM_UNUSED);
+      MarkSets(set_, set_ + 1, SQL_PARAM_ERROR);
+      state_ = ssExecuted;
+      return SQL_ERROR;
+    }
+    if (!batch_.HasRoomFor(parameters_.Values())) SendBatch();
+    batch_.Add(parameters_.Values());
+    MarkSets(set_, set_ + 1, read == ssSuccess ? SQL_PARAM_SUCCESS : SQL_PARAM_SUCCESS_WITH_INFO);
+  }
+  SendBatch();
+
   state_ = ssExecuted;
   OpenResult();
-
   if (state_ == ssExecuted && ChangesRows() && rowCount_ == 0 && Connection().Behavior() != SQL_OV_ODBC2)
     return SQL_NO_DATA;
   return Diagnostics().ReturnCode();
+}
+
+// Sends the sets from firstSet_ up to set_.
+void TODBCStatement::SendBatch() {
+  if (batch_.Count() > 0) {
+    try {
+      batch_.Send();
+    } catch (...) {
+      SQLULEN failed = firstSet_;
+      for (size_t done = batch_.CountDone(); done > 0; ++failed) done -= !IsIgnored(failed);
+      MarkSets(failed, set_, SQL_PARAM_ERROR);
+      rowCount_ = -1;
+      throw;
+    }
+    rowCount_ += command_.RowsAffected();
+  }
+  firstSet_ = set_;
+  if (ipd_.RowsProcessedPtr) *ipd_.RowsProcessedPtr = set_;
+}
+
+bool TODBCStatement::IsIgnored(SQLULEN set) const {
+  const SQLUSMALLINT* operations = apd_->ArrayStatusPtr;
+  return operations && operations[set] != SQL_PARAM_PROCEED && operations[set] != SQL_PARAM_SUCCESS_WITH_INFO;
+}
+
+void TODBCStatement::MarkSets(SQLULEN first, SQLULEN end, SQLUSMALLINT status) {
+  if (!ipd_.ArrayStatusPtr) return;
+  for (SQLULEN set = first; set < end; ++set)
+    if (!IsIgnored(set)) ipd_.ArrayStatusPtr[set] = status;
 }
 
 void TODBCStatement::OpenResult() {

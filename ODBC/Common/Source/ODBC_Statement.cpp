@@ -9,6 +9,7 @@ TODBCStatement::TODBCStatement(TODBCConnection& connection)
       QueryTimeout(connection.QueryTimeout()),
       MetadataId(connection.MetadataID),
       command_(connection.Engine),
+      batch_(command_),
       ownARD_(connection, dtARD),
       ownAPD_(connection, dtAPD),
       ird_(*this),
@@ -27,8 +28,11 @@ void TODBCStatement::SetSQL(std::string sql) {
   Close();
   state_ = ssInactive;
   sql_ = kelvorn::Trim(sql);
-  text_ = rynx::ScanStatement(rynx::TSQLParser(sql_, !Connection().Engine.NoBackslashEscapes()));
-  ipd_.SetCount(ParameterCount());
+  const rynx::TSQLParser parser(sql_, !Connection().Engine.NoBackslashEscapes());
+  text_ = rynx::ScanStatement(parser);
+  batch_.SetSQL(parser, text_);
+  // What is bound stays, also through texts that have fewer parameters.
+  if (ipd_.Count() < ParameterCount()) ipd_.SetCount(ParameterCount());
   state_ = ssSqlParsed;
 }
 
@@ -65,6 +69,7 @@ SQLRETURN TODBCStatement::Cancel() {
     }
   }
   Diagnostics().Clear();
+  if (state_ == ssNeedParamData) state_ = ssPrepared;
   if (state_ == ssFetching || state_ == ssFetched) Close();
   return SQL_SUCCESS;
 }

@@ -6,11 +6,10 @@
 
 #include <atomic>
 
-#include "Engine/MyCommand.h"
+#include "Engine/MyBatch.h"
 #include "ODBC_ColumnReader.h"
-#include "ODBC_Descriptors.h"
+#include "ODBC_Parameters.h"
 #include "ODBC_TypeInfo.h"
-#include "SQL/StatementText.h"
 
 namespace odbc {
 
@@ -85,8 +84,11 @@ class TODBCStatement : public TODBCObject {
   void SetSQL(std::string sql);
   // Makes sure that the IRD describes the result of a statement that is only prepared.
   void DescribeResult();
-  // Runs the text with the values of the bound parameters.
-  SQLRETURN Execute();
+  // Runs the text with the values of the bound parameters, for each of their sets. The server may be asked to prepare
+  // it. SQL_NEED_DATA: it goes on when ParamData has asked for all values that are to come.
+  SQLRETURN Execute(bool mayPrepare);
+  SQLRETURN ParamData(SQLPOINTER* token);
+  void PutData(SQLPOINTER data, SQLLEN length) { parameters_.Put(data, length); }
   // Opens a result that the driver makes itself, in place of the statement's text.
   void OpenRows(std::span<const TCatalogColumn> columns, std::vector<TCatalogRow> rows);
   // Moves to the next result; SQL_NO_DATA behind the last one.
@@ -135,6 +137,10 @@ class TODBCStatement : public TODBCObject {
  private:
   // Whether it is an INSERT, an UPDATE or a DELETE.
   bool ChangesRows() const;
+  SQLRETURN RunSets();
+  void SendBatch();
+  bool IsIgnored(SQLULEN set) const;
+  void MarkSets(SQLULEN first, SQLULEN end, SQLUSMALLINT status);
   void SetFields(const rynx::TMySqlFieldInfos& infos);
   void OpenResult();
   // Forgets the current result; those behind it still wait at the command.
@@ -151,6 +157,10 @@ class TODBCStatement : public TODBCObject {
   std::string sql_;
   rynx::TStatementText text_;
   rynx::TMySQLCommand command_;
+  rynx::TMyBatch batch_;
+  TODBCParameters parameters_;
+  SQLULEN set_ = 0;       // of parameters, that is to be read next
+  SQLULEN firstSet_ = 0;  // in the batch
   rynx::TMySQLFieldDescs fields_;
   bool isDescribed_ = false;  // the fields are those of the text, which has not run yet
   SQLLEN rowCount_ = -1;

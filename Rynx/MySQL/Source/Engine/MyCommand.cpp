@@ -4,20 +4,33 @@ namespace rynx {
 
 TMySqlFieldInfos TMySQLCommand::Describe(std::string_view sql) {
   constexpr int32_t kNotForPreparing = 1295;
-  const TRunning running(*this);
   try {
-    return connection_.Prepare(sql, Timeout)->Fields();
+    return Prepare(sql)->Fields();
   } catch (const EMySqlException& e) {
     if (e.ErrorCode() != kNotForPreparing) throw;
     return {};
   }
 }
 
+std::unique_ptr<TMySqlPrepared> TMySQLCommand::Prepare(std::string_view sql) {
+  const TRunning running(*this);
+  return connection_.Prepare(sql, Timeout);
+}
+
 void TMySQLCommand::Execute(std::string_view sql) {
   Close();
   rowsAffected_ = 0;
+  resultsDone_ = 0;
   const TRunning running(*this);
   Take(connection_.Query(sql, Timeout));
+}
+
+void TMySQLCommand::Execute(TMySqlPrepared& prepared, const TMySqlParams& params) {
+  Close();
+  rowsAffected_ = 0;
+  resultsDone_ = 0;
+  const TRunning running(*this);
+  Take(connection_.Execute(prepared, params, Timeout));
 }
 
 void TMySQLCommand::Open(std::unique_ptr<TMySqlAnswer> answer) {
@@ -37,6 +50,7 @@ bool TMySQLCommand::NextResult() {
 void TMySQLCommand::Take(std::unique_ptr<TMySqlAnswer> answer) {
   rowsAffected_ = static_cast<int64_t>(answer->AffectedRows());
   while (answer->Fields().empty()) {
+    ++resultsDone_;
     if (!answer->NextResult()) return;
     rowsAffected_ += static_cast<int64_t>(answer->AffectedRows());
   }

@@ -18,6 +18,7 @@ class TMySQLCommand {
   // Runs the text and stands at its first result that has columns, or behind the last one. Results without columns
   // are passed over, their changed rows counted.
   void Execute(std::string_view sql);
+  void Execute(TMySqlPrepared& prepared, const TMySqlParams& params);
   // Stands at an answer that the driver has made itself.
   void Open(std::unique_ptr<TMySqlAnswer> answer);
   // Moves on to the next result that has columns. False when there is none; the command is closed then.
@@ -36,6 +37,11 @@ class TMySQLCommand {
   std::span<const TWireValue> Row() const { return answer_->Row(); }
 
   int64_t RowsAffected() const { return rowsAffected_; }
+  // How many results without columns the last execution has passed, also when it failed then.
+  size_t ResultsDone() const { return resultsDone_; }
+
+  std::unique_ptr<TMySqlPrepared> Prepare(std::string_view sql);
+  TMyLiterals Literals() const { return connection_.Literals(); }
 
   int Timeout = 0;  // seconds, 0 for none
 
@@ -63,6 +69,7 @@ class TMySQLCommand {
   TMySQLConnection& connection_;
   std::unique_ptr<TMySqlAnswer> answer_;
   int64_t rowsAffected_ = 0;
+  size_t resultsDone_ = 0;
   std::atomic<bool> isRunning_ = false;
   std::atomic<bool> isBreaking_ = false;
   std::mutex breakLock_;

@@ -123,8 +123,18 @@ std::unique_ptr<TMySqlAnswer> TMySQLConnection::Query(std::string_view sql, int 
 }
 
 std::unique_ptr<TMySqlPrepared> TMySQLConnection::Prepare(std::string_view sql, int timeout) {
-  if (prologueStatements_ != 0) Execute("DO 0");
+  SendPrologue();
   return api_->Prepare(sql, timeout);
+}
+
+std::unique_ptr<TMySqlAnswer> TMySQLConnection::Execute(TMySqlPrepared& prepared, const TMySqlParams& params,
+                                                        int timeout) {
+  SendPrologue();
+  return prepared.Execute(params, timeout);
+}
+
+void TMySQLConnection::SendPrologue() {
+  if (prologueStatements_ != 0) Execute("DO 0");
 }
 
 void TMySQLConnection::Execute(std::string_view sql) {

@@ -11,8 +11,9 @@ void TMySqlParams::AddDate(const TODBCDate& date) {
 void TMySqlParams::AddTime(const TODBCTime& time) {
   AddType(mtTime);
   values_ += 12;
-  values_.append(5, '\0');  // not negative, no days
-  AppendTime(time, 0);
+  AppendInt<uint8_t>(values_, 0);  // not negative
+  AppendInt<uint32_t>(values_, time.Hour / 24);
+  AppendTime({static_cast<uint16_t>(time.Hour % 24), time.Minute, time.Second}, 0);
 }
 
 void TMySqlParams::AddTimeStamp(const TSQLTimeStamp& timeStamp) {

@@ -32,12 +32,10 @@ class TMySqlParams {
     AddType(mtDouble);
     values_.append(reinterpret_cast<const char*>(&value), sizeof value);
   }
-  // Texts in the connection's character set, bytes, and decimals as text.
-  void AddText(std::string_view text) {
-    AddType(mtVarString);
-    AppendFieldLength(values_, text.size());
-    values_ += text;
-  }
+  // In the connection's character set.
+  void AddText(std::string_view text) { AddString(mtVarString, text); }
+  void AddBytes(std::string_view bytes) { AddString(mtBlob, bytes); }
+  void AddDecimal(std::string_view digits) { AddString(mtNewDecimal, digits); }
   void AddDate(const TODBCDate& date);
   void AddTime(const TODBCTime& time);
   void AddTimeStamp(const TSQLTimeStamp& timeStamp);
@@ -56,6 +54,11 @@ class TMySqlParams {
     if (Count() % 8 == 0) nulls_ += '\0';
     types_ += static_cast<char>(type);
     types_ += isUnsigned ? kUnsigned : '\0';
+  }
+  void AddString(TMySqlFieldType type, std::string_view bytes) {
+    AddType(type);
+    AppendFieldLength(values_, bytes.size());
+    values_ += bytes;
   }
   void AppendDate(const TODBCDate& date);
   void AppendTime(const TODBCTime& time, uint32_t nanoseconds);

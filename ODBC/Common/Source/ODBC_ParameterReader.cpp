@@ -1,0 +1,174 @@
+#include "ODBC_ParameterReader.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "Base/Bytes.h"
+#include "Base/Text.h"
+#include "Data/Bcd.h"
+#include "ODBC_ColumnReader.h"
+#include "ODBC_Converters.h"
+
+namespace odbc {
+
+using kelvorn::Load;
+using namespace rynx;
+
+namespace {
+
+TDataType BufferType(const TAppDesc& buffer, const TIPDesc& parameter) {
+  if (buffer.ConciseType() != SQL_C_DEFAULT) return buffer.InternalType();
+  if (parameter.ConciseType() == SQL_UNKNOWN_TYPE) throw EODBCError(ssHY021);
+  const SQLSMALLINT own = ConvertInternalTypeToCType(parameter.InternalType());
+  return ConvertCTypeToInternalType(own == SQL_C_NUMERIC ? SQL_C_CHAR : own).value();
+}
+
+// All texts travel alike, and so do all bytes. The server has no type for intervals: it reads them from texts.
+TDataType TypeOnTheWay(TDataType type) {
+  switch (type) {
+    case dtWStr:
+    case dtMemo:
+    case dtWideMemo:
+      return dtAStr;
+    case dtVarBytes:
+    case dtBlob:
+      return dtBytes;
+    default:
+      return IsInterval(type) ? dtAStr : type;
+  }
+}
+
+// Pairs whose values are taken as they are.
+bool IsSame(TDataType from, TDataType to) {
+  constexpr std::pair<TDataType, TDataType> kPairs[] = {
+      {dtWStr, dtAStr},    {dtBit, dtBool},     {dtSingle, dtFloat}, {dtUInt8, dtInt8},
+      {dtUInt16, dtInt16}, {dtUInt32, dtInt32}, {dtUInt64, dtInt64},
+  };
+  return from == to || std::find(std::begin(kPairs), std::end(kPairs), std::pair(from, to)) != std::end(kPairs);
+}
+
+size_t TextSize(const void* text, TDataType type) {
+  if (type != dtWStr) return std::strlen(static_cast<const char*>(text));
+  const auto* unit = static_cast<const char*>(text);
+  while (Load<char16_t>(unit) != 0) unit += sizeof(char16_t);
+  return unit - static_cast<const char*>(text);
+}
+
+// Some programs hold the zero date of the server as this day.
+constexpr TODBCDate kZeroDate{100, 1, 1};
+
+}  // namespace
+
+TParameterReader::TParameterReader(const TAppDesc& buffer, const TIPDesc& parameter, const TFormatSettings& formats)
+    : from_(BufferType(buffer, parameter)),
+      to_(TypeOnTheWay(parameter.InternalType())),
+      capacity_(buffer.OctetLength()),
+      limit_(HasScale(parameter.ConciseType()) ? parameter.Precision() : parameter.Length()),
+      scale_(parameter.Scale()),
+      formats_(&formats) {
+  if (to_ == dtUnknown || IsSame(from_, to_)) return;
+  const TOnDemandConverter* converter = Converters().DetectOnDemandConverter(to_, from_);
+  if (!converter) throw EODBCError(ss07006);
+  convert_ = converter->PutDataConverter;
+}
+
+size_t TParameterReader::SizeOf(const void* data, SQLLEN length) const {
+  if (!data && (length != 0 || !IsVariable() || from_ == dtBytes)) throw EODBCError(ssHY009);
+  if (!IsVariable()) return FixedSize(from_);
+  if (length == SQL_NTS) return from_ == dtBytes ? static_cast<size_t>(capacity_) : TextSize(data, from_);
+  if (length < 0) throw EODBCError(ssHY090);
+  return static_cast<size_t>(length);
+}
+
+TSQLState TParameterReader::Read(const void* data, size_t size, TParamValue& value) {
+  if (convert_) return Convert(data, size, value);
+  value = ValueOf(from_, data, size);
+  if (const auto* number = std::get_if<double>(&value)) return std::isfinite(*number) ? ssSuccess : ss22003;
+  return to_ != dtUnknown && IsTooLong(value) ? ss22001 : ssSuccess;
+}
+
+TSQLState TParameterReader::Convert(const void* data, size_t size, TParamValue& value) {
+  constexpr size_t kLongestNumber = 128;  // or date, as text
+  if (scratch_.size() < size + kLongestNumber) scratch_.resize(size + kLongestNumber);
+  const bool isFixed = FixedSize(to_) != 0;
+
+  TConvertInfo info;
+  info.Source = data;
+  info.SourceLen = static_cast<int64_t>(from_ == dtWStr ? size / sizeof(char16_t) : size);
+  info.Dest = scratch_.data();
+  info.DestLen = isFixed ? limit_ : std::min<int64_t>(limit_, static_cast<int64_t>(scratch_.size()) - 1);
+  info.DestScale = scale_;
+  info.IgnoreConvertErrors = true;  // a value that lost something is sent, with a warning
+  info.FormatSettingsPtr = formats_;
+  const TConvertStatus status = convert_(info);
+  const bool isCut = status == csStringTruncated || status == csBinaryTruncated;
+  const TSQLState state = isCut ? ss22001 : StateOf(status);
+  if (!IsError(state)) value = ValueOf(to_, scratch_.data(), static_cast<size_t>(info.DestLen));
+  return state;
+}
+
+TParamValue TParameterReader::ValueOf(TDataType type, const void* data, size_t size) {
+  const std::string_view bytes(static_cast<const char*>(data), size);
+  switch (type) {
+    case dtInt8:
+      return int64_t{Load<int8_t>(data)};
+    case dtInt16:
+      return int64_t{Load<int16_t>(data)};
+    case dtInt32:
+      return int64_t{Load<int32_t>(data)};
+    case dtInt64:
+      return Load<int64_t>(data);
+    case dtUInt8:
+      return uint64_t{Load<uint8_t>(data)};
+    case dtUInt16:
+      return uint64_t{Load<uint16_t>(data)};
+    case dtUInt32:
+      return uint64_t{Load<uint32_t>(data)};
+    case dtUInt64:
+      return Load<uint64_t>(data);
+    case dtBit:
+      return int64_t{Load<uint8_t>(data) != 0};
+    case dtBool:
+      return int64_t{Load<int16_t>(data) != 0};
+    case dtSingle:
+      return double{Load<float>(data)};
+    case dtFloat:
+      return Load<double>(data);
+    case dtFMTBCD:
+      return TDecimalValue{scratch_ = BcdToText(Load<TBcd>(data))};
+    case dtODBCDate: {
+      const auto date = Load<TODBCDate>(data);
+      return date == kZeroDate ? TODBCDate{} : date;
+    }
+    case dtODBCTime:
+      return Load<TODBCTime>(data);
+    case dtSQLTimeStamp: {
+      const auto timeStamp = Load<TSQLTimeStamp>(data);
+      return timeStamp.Date() == kZeroDate && timeStamp.Time() == TODBCTime{} ? TSQLTimeStamp{} : timeStamp;
+    }
+    case dtWStr:
+      return TTextValue{Narrow({static_cast<const char16_t*>(data), size / sizeof(char16_t)})};
+    case dtGuid:  // which stands in braces
+      return TTextValue{bytes.substr(1, bytes.size() - 2)};
+    case dtBytes:
+      return TBytesValue{bytes};
+    default:
+      return TTextValue{bytes};
+  }
+}
+
+std::string_view TParameterReader::Narrow(std::u16string_view text) {
+  constexpr size_t kMostBytesOfUnit = 3;
+  if (scratch_.size() < text.size() * kMostBytesOfUnit) scratch_.resize(text.size() * kMostBytesOfUnit);
+  return {scratch_.data(), kelvorn::Utf16ToUtf8(text, scratch_.data(), scratch_.size()).Written};
+}
+
+bool TParameterReader::IsTooLong(const TParamValue& value) const {
+  const auto limit = static_cast<size_t>(limit_);
+  if (const auto* bytes = std::get_if<TBytesValue>(&value)) return bytes->Bytes.size() > limit;
+  const auto* text = std::get_if<TTextValue>(&value);
+  return text && text->Text.size() > limit && kelvorn::CountCharacters(text->Text) > limit;
+}
+
+}  // namespace odbc

@@ -1,0 +1,117 @@
+#include "ODBC_Parameters.h"
+
+#include <algorithm>
+
+namespace odbc {
+
+using kelvorn::Load;
+
+namespace {
+
+bool IsInput(const TIPDesc& parameter) {
+  return parameter.ParameterType != SQL_PARAM_OUTPUT && parameter.ParameterType != SQL_PARAM_OUTPUT_STREAM;
+}
+
+bool IsAtExecution(SQLLEN length) {
+  return length == SQL_DATA_AT_EXEC || length <= SQL_LEN_DATA_AT_EXEC_OFFSET;
+}
+
+}  // namespace
+
+void TODBCParameters::Start(const TAppDescriptors& buffers, const TIPDescriptors& parameters, SQLUSMALLINT count,
+                            const rynx::TFormatSettings& formats) {
+  put_.assign(count, {});
+  values_.resize(count);
+  asked_ = 0;
+  const std::pair versions(buffers.Version(), parameters.Version());
+  if (versions == plannedVersions_ && readers_.size() >= count) return;
+
+  buffers_ = &buffers;
+  parameters_ = &parameters;
+  plannedVersions_ = {};
+  readers_.clear();
+  if (buffers.Count() < count) throw EODBCError(ss07002);
+  for (SQLUSMALLINT number = 1; number <= count; ++number) {
+    const TAppDesc& buffer = *buffers.Record(number);
+    const TIPDesc& parameter = *parameters.Record(number);
+    if (!parameter.IsConsistent()) throw EODBCError(ssHY021);
+    const bool isBound = buffer.DataPtr || buffer.IndicatorPtr || buffer.OctetLengthPtr;
+    if (IsInput(parameter) && !isBound) throw EODBCError(ss07002);
+    readers_.emplace_back(buffer, parameter, formats);
+  }
+  plannedVersions_ = versions;
+}
+
+SQLLEN TODBCParameters::LengthOf(size_t index, SQLULEN set) const {
+  const auto number = static_cast<SQLUSMALLINT>(index + 1);
+  if (!IsInput(*parameters_->Record(number))) return SQL_NULL_DATA;
+  const TAppDesc& buffer = *buffers_->Record(number);
+  const void* const indicator = buffers_->IndicatorOfRow(buffer, set);
+  if (indicator && Load<SQLLEN>(indicator) == SQL_NULL_DATA) return SQL_NULL_DATA;
+  const void* const length = buffers_->OctetLengthOfRow(buffer, set);
+  return length ? Load<SQLLEN>(length) : SQL_NTS;
+}
+
+size_t TODBCParameters::NextAwaited(SQLULEN set) const {
+  size_t index = asked_;
+  while (index < values_.size() && !IsAtExecution(LengthOf(index, set))) ++index;
+  return index;
+}
+
+std::optional<SQLPOINTER> TODBCParameters::Ask(SQLULEN set) {
+  const size_t index = NextAwaited(set);
+  if (index == values_.size()) {
+    asked_ = index;
+    return std::nullopt;
+  }
+  put_[index] = {};
+  asked_ = index + 1;
+  return buffers_->DataOfRow(*buffers_->Record(static_cast<SQLUSMALLINT>(asked_)), set);
+}
+
+void TODBCParameters::Put(const void* data, SQLLEN length) {
+  if (asked_ == 0) throw EODBCError(ssHY010);
+  const TParameterReader& reader = readers_[asked_ - 1];
+  TPutValue& put = put_[asked_ - 1];
+  if (put.IsPut && !reader.IsVariable()) throw EODBCError(ssHY019);
+  if (put.IsPut && (!put.Data || length == SQL_NULL_DATA)) throw EODBCError(ssHY020);
+  if (length != SQL_NULL_DATA) {
+    const size_t size = reader.SizeOf(data, length);
+    if (!put.Data) put.Data.emplace();
+    put.Data->append(static_cast<const char*>(data), size);
+  }
+  put.IsPut = true;
+}
+
+TSQLState TODBCParameters::Read(SQLULEN set, TDiagnostics& diagnostics) {
+  TSQLState worst = ssSuccess;
+  for (size_t index = 0; index < values_.size(); ++index) {
+    const TSQLState state = ReadValue(index, set);
+    if (state == ssSuccess) continue;
+    diagnostics.Add(state, {}, static_cast<int64_t>(set) + 1, static_cast<int32_t>(index) + 1);
+    worst = std::max(worst, state);
+    if (IsError(state)) break;
+  }
+  asked_ = 0;
+  return worst;
+}
+
+TSQLState TODBCParameters::ReadValue(size_t index, SQLULEN set) {
+  rynx::TParamValue& value = values_[index];
+  value = {};
+  const SQLLEN length = LengthOf(index, set);
+  if (length == SQL_NULL_DATA) return ssSuccess;
+  TParameterReader& reader = readers_[index];
+  try {
+    if (IsAtExecution(length)) {
+      const auto& data = put_[index].Data;  // which stays until the value has been sent
+      return data ? reader.Read(data->data(), data->size(), value) : ssSuccess;
+    }
+    const void* const data = buffers_->DataOfRow(*buffers_->Record(static_cast<SQLUSMALLINT>(index + 1)), set);
+    return reader.Read(data, reader.SizeOf(data, length), value);
+  } catch (const EODBCError& e) {
+    return e.State();
+  }
+}
+
+}  // namespace odbc

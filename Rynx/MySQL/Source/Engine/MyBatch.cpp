@@ -1,0 +1,131 @@
+#include "Engine/MyBatch.h"
+
+#include <algorithm>
+
+namespace rynx {
+namespace {
+
+constexpr size_t kMostMarkers = 65535;  // that a prepared statement can have
+constexpr size_t kMostBytes = 1 << 20;  // any server takes a few times that
+
+bool IsWord(char c) {
+  return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || c == '_';
+}
+
+size_t SizeOf(std::span<const TParamValue> values) {
+  constexpr size_t kFixed = 16;
+  size_t size = 0;
+  for (const TParamValue& value : values) {
+    size += kFixed;
+    if (const auto* text = std::get_if<TTextValue>(&value)) size += text->Text.size();
+    if (const auto* bytes = std::get_if<TBytesValue>(&value)) size += bytes->Bytes.size();
+  }
+  return size;
+}
+
+struct TWireWriter {
+  TMySqlParams& Params;
+
+  void operator()(std::monostate) const { Params.AddNull(); }
+  void operator()(int64_t number) const { Params.AddInteger(number); }
+  void operator()(uint64_t number) const { Params.AddInteger(number); }
+  void operator()(double number) const { Params.AddDouble(number); }
+  void operator()(TDecimalValue decimal) const { Params.AddDecimal(decimal.Digits); }
+  void operator()(TTextValue text) const { Params.AddText(text.Text); }
+  void operator()(TBytesValue bytes) const { Params.AddBytes(bytes.Bytes); }
+  void operator()(const TODBCDate& date) const { Params.AddDate(date); }
+  void operator()(const TODBCTime& time) const { Params.AddTime(time); }
+  void operator()(const TSQLTimeStamp& timeStamp) const { Params.AddTimeStamp(timeStamp); }
+};
+
+}  // namespace
+
+void TMyBatch::SetSQL(TSQLParser parser, const TStatementText& scanned) {
+  prepared_.reset();
+  shape_ = TShape::Single;
+  head_ = {};
+  part_ = parser.Text();
+  if (const auto row = FindValuesRow(parser, scanned)) {
+    shape_ = TShape::Rows;
+    head_ = part_.substr(0, row->data() - part_.data());
+    part_ = *row;
+  } else if ((scanned.Type == qtUpdate || scanned.Type == qtDelete) && !scanned.HasSeveralStatements) {
+    shape_ = TShape::Statements;
+    if (parser.ToLexem({";"})) part_ = part_.substr(0, parser.Token().Position);
+  }
+  markers_.clear();
+  for (const size_t marker : scanned.Markers) markers_.push_back(marker - head_.size());
+}
+
+void TMyBatch::Start(size_t sets, bool prepare) {
+  count_ = 0;
+  if (!prepare || (shape_ == TShape::Statements && sets > 1)) {
+    prepared_.reset();
+    return;
+  }
+  const size_t most = shape_ == TShape::Rows ? kMostMarkers / markers_.size() : 1;
+  try {
+    Prepare(std::min(sets, most));
+    // Results come as text, whatever the statement.
+    if (!prepared_->Fields().empty()) prepared_.reset();
+  } catch (const EMySqlException& e) {
+    // The server may refuse to prepare what it can run. If it cannot, it will say so again.
+    if (!e.IsServerError()) throw;
+  }
+}
+
+void TMyBatch::Prepare(size_t sets) {
+  if (prepared_ && preparedSets_ == sets) return;
+  prepared_.reset();
+  text_ = head_;
+  for (size_t i = 0; i < sets; ++i) text_.append(i > 0 ? Separator() : "").append(part_);
+  prepared_ = command_.Prepare(text_);
+  preparedSets_ = sets;
+}
+
+bool TMyBatch::HasRoomFor(std::span<const TParamValue> values) const {
+  if (count_ == 0) return true;
+  if (shape_ == TShape::Single) return false;
+  if (prepared_ && (count_ + 1) * markers_.size() > kMostMarkers) return false;
+  return (prepared_ ? params_.Values().size() : text_.size()) + part_.size() + SizeOf(values) <= kMostBytes;
+}
+
+void TMyBatch::Add(std::span<const TParamValue> values) {
+  if (prepared_) {
+    if (count_ == 0) params_.Clear();
+    for (const TParamValue& value : values) std::visit(TWireWriter{params_}, value);
+  } else {
+    if (count_ == 0)
+      text_ = head_;
+    else
+      text_ += Separator();
+    AppendText(values);
+  }
+  ++count_;
+}
+
+void TMyBatch::AppendText(std::span<const TParamValue> values) {
+  const TMyLiterals literals = command_.Literals();
+  size_t start = 0;
+  for (size_t i = 0; i < markers_.size(); ++i) {
+    text_.append(part_, start, markers_[i] - start);
+    literals.Append(text_, values[i]);
+    start = markers_[i] + 1;
+    // A marker may touch the next word, a number may not.
+    if (start < part_.size() && IsWord(part_[start])) text_ += ' ';
+  }
+  text_.append(part_, start);
+}
+
+void TMyBatch::Send() {
+  const size_t sets = std::exchange(count_, 0);
+  if (!prepared_) return command_.Execute(text_);
+  Prepare(sets);
+  command_.Execute(*prepared_, params_);
+}
+
+size_t TMyBatch::CountDone() const {
+  return shape_ == TShape::Statements ? command_.ResultsDone() : 0;
+}
+
+}  // namespace rynx

@@ -1,0 +1,56 @@
+// A statement with parameters on its way to the server, with one set of values or with many at once.
+#pragma once
+
+#include <vector>
+
+#include "Engine/MyCommand.h"
+#include "Engine/MyLiterals.h"
+#include "Protocol/MySqlParams.h"
+#include "SQL/StatementText.h"
+
+namespace rynx {
+
+// Sets are added until there is no room for more, then sent: an INSERT gets a row for each of them, UPDATEs and
+// DELETEs become one text of several statements. Any other statement takes one set at a time.
+class TMyBatch {
+ public:
+  explicit TMyBatch(TMySQLCommand& command) : command_(command) {}
+
+  // The text must stay in place. What the server has prepared for the one before is given up.
+  void SetSQL(TSQLParser parser, const TStatementText& scanned);
+
+  // Begins a new execution with that many sets. The server prepares the statement when that is asked for and
+  // possible; else the values are written into the text.
+  void Start(size_t sets, bool prepare);
+
+  bool HasRoomFor(std::span<const TParamValue> values) const;
+  // One value for each parameter of the text, in their order.
+  void Add(std::span<const TParamValue> values);
+  size_t Count() const { return count_; }
+
+  // Sends the sets that were added. The command stands at the answer then.
+  void Send();
+  // How many of the sets that were sent last are in the database although sending them failed.
+  size_t CountDone() const;
+
+ private:
+  enum class TShape : uint8_t { Single, Rows, Statements };
+
+  void Prepare(size_t sets);
+  void AppendText(std::span<const TParamValue> values);
+  std::string_view Separator() const { return shape_ == TShape::Rows ? "," : "\n;"; }
+
+  TMySQLCommand& command_;
+  TShape shape_ = TShape::Single;
+  std::string_view head_;  // what precedes the part that is repeated for each set
+  std::string_view part_;
+  std::vector<size_t> markers_;  // in the part
+
+  std::unique_ptr<TMySqlPrepared> prepared_;
+  size_t preparedSets_ = 0;
+  size_t count_ = 0;
+  std::string text_;     // of the sets added, where nothing is prepared
+  TMySqlParams params_;  // of the sets added, where the statement is
+};
+
+}  // namespace rynx

@@ -1,0 +1,76 @@
+// What reaches the server of the values that an application binds.
+#include <gtest/gtest.h>
+
+#include "Support/Client.h"
+
+namespace {
+
+// A value as it lies in memory.
+template <class T>
+std::string Raw(const T& value) {
+  return {reinterpret_cast<const char*>(&value), sizeof value};
+}
+std::string Wide(std::u16string_view text) {
+  return {reinterpret_cast<const char*>(text.data()), text.size() * 2};
+}
+
+}  // namespace
+
+TEST(Parameters, ArriveAsTheyAre) {
+  const struct {
+    const char* column;
+    SQLSMALLINT cType;
+    std::string value;
+    SQLSMALLINT sqlType;
+    SQLULEN size;
+    SQLSMALLINT digits;
+    const char* stored;  // or the SQLSTATE
+  } cases[] = {
+      {"INT", SQL_C_SLONG, Raw(-42), SQL_INTEGER, 0, 0, "-42"},
+      {"TINYINT UNSIGNED", SQL_C_UTINYINT, Raw<uint8_t>(200), SQL_TINYINT, 0, 0, "200"},
+      {"BIGINT UNSIGNED", SQL_C_UBIGINT, Raw(~uint64_t{}), SQL_BIGINT, 0, 0, "18446744073709551615"},
+      {"INT", SQL_C_CHAR, " 42 ", SQL_INTEGER, 0, 0, "42"},
+      {"INT", SQL_C_DOUBLE, Raw(1.5), SQL_INTEGER, 0, 0, "1"},
+      {"SMALLINT", SQL_C_SLONG, Raw(70000), SQL_SMALLINT, 0, 0, "22003"},
+      {"INT", SQL_C_CHAR, "abc", SQL_INTEGER, 0, 0, "22018"},
+      {"DOUBLE", SQL_C_DOUBLE, Raw(0.1), SQL_DOUBLE, 15, 0, "0.1"},
+      {"DOUBLE", SQL_C_DOUBLE, Raw(5e-324), SQL_DOUBLE, 15, 0, "5e-324"},
+      {"DOUBLE", SQL_C_DOUBLE, Raw(0.0 / 0.0), SQL_DOUBLE, 15, 0, "22003"},
+      {"FLOAT", SQL_C_FLOAT, Raw(0.1f), SQL_REAL, 7, 0, "0.1"},
+      {"DECIMAL(65,30)", SQL_C_CHAR, "-12345678901234567890.123456789", SQL_DECIMAL, 40, 9,
+       "-12345678901234567890.123456789000000000000000000000"},
+      {"DECIMAL(10,2)", SQL_C_CHAR, "12.345", SQL_DECIMAL, 10, 2, "22003"},
+      {"BIT(1)", SQL_C_BIT, Raw<uint8_t>(1), SQL_BIT, 1, 0, "1"},
+      {"TEXT", SQL_C_CHAR, "it's \\ \"é😀\"\n", SQL_VARCHAR, 20, 0, "it's \\ \"é😀\"\n"},
+      {"TEXT", SQL_C_WCHAR, Wide(u"it's \\ \"é😀\"\n"), SQL_WLONGVARCHAR, 20, 0, "it's \\ \"é😀\"\n"},
+      {"TEXT", SQL_C_CHAR, "", SQL_VARCHAR, 1, 0, ""},
+      {"TEXT", SQL_C_CHAR, "ééé", SQL_VARCHAR, 3, 0, "ééé"},
+      {"TEXT", SQL_C_CHAR, "éééé", SQL_VARCHAR, 3, 0, "22001"},
+      {"TEXT", SQL_C_SLONG, Raw(42), SQL_VARCHAR, 10, 0, "42"},
+      {"DATE", SQL_C_TYPE_DATE, Raw(SQL_DATE_STRUCT{2024, 2, 29}), SQL_TYPE_DATE, 10, 0, "2024-02-29"},
+      {"DATE", SQL_C_TYPE_DATE, Raw(SQL_DATE_STRUCT{0, 0, 0}), SQL_TYPE_DATE, 10, 0, "0000-00-00"},
+      {"TIME", SQL_C_TYPE_TIME, Raw(SQL_TIME_STRUCT{838, 59, 59}), SQL_TYPE_TIME, 8, 0, "838:59:59"},
+      {"DATETIME(6)", SQL_C_TYPE_TIMESTAMP, Raw(SQL_TIMESTAMP_STRUCT{2023, 12, 31, 23, 59, 59, 999999999}),
+       SQL_TYPE_TIMESTAMP, 26, 6, "2023-12-31 23:59:59.999999"},
+      {"DATETIME", SQL_C_TYPE_TIMESTAMP, Raw(SQL_TIMESTAMP_STRUCT{2024, 1, 2, 3, 4, 5, 0}), SQL_TYPE_TIMESTAMP, 19, 0,
+       "2024-01-02 03:04:05"},
+  };
+  const TClient client;
+  const TStatement statement(client);
+  for (const auto& c : cases) {
+    client.Run(std::string("CREATE OR REPLACE TABLE stored (value ") + c.column + ")");
+    auto length = static_cast<SQLLEN>(c.value.size());
+    statement.Check(SQLBindParameter(statement.Handle(), 1, SQL_PARAM_INPUT, c.cType, c.sqlType, c.size, c.digits,
+                                     const_cast<char*>(c.value.data()), length, &length));
+    for (const bool prepared : {false, true}) {
+      SCOPED_TRACE(std::string(c.column) + " = " + c.stored + (prepared ? ", prepared" : ""));
+      std::string stored = FailureOf([&] {
+        if (prepared) statement.Prepare("INSERT INTO stored VALUES (?)");
+        prepared ? statement.Execute() : statement.Execute("INSERT INTO stored VALUES (?)");
+      });
+      if (stored.empty()) stored = client.Ask("SELECT value FROM stored")[0][0];
+      EXPECT_EQ(stored, c.stored);
+      client.Run("DELETE FROM stored");
+    }
+  }
+}
