@@ -110,6 +110,13 @@ TEST_F(Describe, NamesColumnsAndWhereTheyComeFrom) {
   EXPECT_EQ(length, 18) << "bytes";
 }
 
+TEST_F(Describe, TellsColumnsOfTheSameNameApart) {
+  ASSERT_EQ(Run("SELECT 1 AS ID, 2 AS id, 3 AS ID"), SQL_SUCCESS);
+  EXPECT_EQ(Name(1, SQL_DESC_NAME), "ID");
+  EXPECT_EQ(Name(2, SQL_DESC_NAME), "id_1");
+  EXPECT_EQ(Name(3, SQL_DESC_LABEL), "ID_2");
+}
+
 TEST_F(Describe, RefusesWhatIsNotThere) {
   const auto describe = [&](SQLUSMALLINT column) {
     SQLDescribeCol(Statement.Handle(), column, nullptr, 0, nullptr, nullptr, nullptr, nullptr, nullptr);

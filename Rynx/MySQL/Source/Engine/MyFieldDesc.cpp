@@ -74,6 +74,10 @@ TMySQLFieldDescs DescribeFields(const TMySqlFieldInfos& infos, const TFieldConte
   TMySQLFieldDescs fields;
   fields.reserve(infos.size());
   for (const TMySqlFieldInfo& info : infos) fields.push_back(Describe(info, context));
+
+  std::vector<TFieldDesc*> pointers;
+  for (TMySQLFieldDesc& field : fields) pointers.push_back(&field);
+  MakeNamesUnique(pointers);
   return fields;
 }
 

@@ -4,23 +4,19 @@
 #include <string>
 #include <vector>
 
+#include "Data/FieldDesc.h"
 #include "Engine/MyMapRules.h"
 
 namespace rynx {
 
-struct TMySQLFieldDesc {
-  std::string Name;
-  std::string ActualName;   // of the table's column, where there is one
+struct TMySQLFieldDesc : TFieldDesc {
   std::string Table;        // the alias that the statement uses; empty for an expression
   std::string ActualTable;  // the table itself
   std::string Database;
 
   TMySqlFieldType MyType = mtDecimal;  // how its values travel
   TDBType DBType = dbUnknown;
-  TDataType DataType = dtUnknown;  // the type that its values have for conversions
   TSubDataType SubDataType = stNone;
-  uint32_t Length = 0;  // characters, bytes of binary columns, digits of decimals
-  uint16_t Scale = 0;   // digits after the point, or of a second's fraction
 
   bool IsUnsigned = false;
   bool IsKey = false;  // part of any key
