@@ -11,6 +11,7 @@
 #include <string>
 #include <string_view>
 
+#include "Data/Record.h"
 #include "Protocol/MySqlTypes.h"
 #include "Transport/Options.h"
 
@@ -18,15 +19,6 @@ namespace rynx {
 
 class TMySqlParams;
 class TMySqlSession;
-
-// One value of a row as the server sent it: text, or the protocol's binary form.
-struct TWireValue {
-  const char* Data = nullptr;
-  size_t Length = 0;
-
-  bool IsNull() const { return Data == nullptr; }
-  std::string_view Text() const { return {Data, Length}; }
-};
 
 // The answer to one command: one result after the other, each with columns and rows, or with a count of changed rows.
 // It stands at the first one when it is handed out. One thread at a time; destroying it gives up the rest.
