@@ -1,28 +1,22 @@
 #include "ODBC_ColumnReader.h"
 
 #include <algorithm>
-#include <cmath>
 #include <cstring>
 #include <utility>
 
 #include "Base/Bytes.h"
 #include "Base/Text.h"
+#include "Convert/ConvertNumber.h"
 #include "Engine/MyRowReader.h"
+#include "ODBC_Converters.h"
 #include "ODBC_TypeMap.h"
 
 namespace odbc {
 
-using kelvorn::Load;
 using kelvorn::Store;
 using namespace rynx;
 
 namespace {
-
-constexpr size_t kWide = sizeof(char16_t);
-
-bool IsWhole(TDataType type) {
-  return type >= dtInt8 && type <= dtUInt64;
-}
 
 // Integer C types without a sign of their own take that of the column.
 SQLSMALLINT WithSign(SQLSMALLINT cType, const TMySQLFieldDesc& field) {
@@ -45,47 +39,6 @@ SQLSMALLINT ResolveCType(SQLSMALLINT cType, const TMySQLFieldDesc& field) {
   if (cType != SQL_C_DEFAULT) return WithSign(cType, field);
   const SQLSMALLINT own = ConvertInternalTypeToCType(field.DataType);
   return own == SQL_C_NUMERIC ? SQL_C_CHAR : own;
-}
-
-// Text or bytes into a buffer, cut to what fits. Text gets a terminator wherever there is room for one.
-TConvertStatus Put(std::string_view text, bool terminate, char* to, size_t room) {
-  if (room < static_cast<size_t>(terminate)) return csStringTruncated;
-  const size_t count = std::min(text.size(), room - terminate);
-  std::memcpy(to, text.data(), count);
-  if (terminate) to[count] = '\0';
-  if (count == text.size()) return csSuccess;
-  return terminate ? csStringTruncated : csBinaryTruncated;
-}
-
-// The next piece of a text in UTF-16. It fills the buffer even where that parts the two halves of a character.
-TConvertStatus PutWide(std::string_view text, char* to, size_t room, TPieces& pieces, SQLLEN& length) {
-  if (pieces.SourceRead == 0) pieces.UnitsLeft = kelvorn::Utf16Units(text);
-  length = static_cast<SQLLEN>(pieces.UnitsLeft * kWide);
-  if (room < kWide) return csStringTruncated;
-  size_t units = room / kWide - 1;
-  const auto put = [&](char16_t unit) {
-    Store<char16_t>(to, unit);
-    to += kWide;
-  };
-
-  if (pieces.Pending && units > 0) {
-    put(std::exchange(pieces.Pending, u'\0'));
-    --pieces.UnitsLeft;
-    --units;
-  }
-  const auto [read, written] = kelvorn::Utf8ToUtf16(text.substr(pieces.SourceRead), to, units);
-  to += written * kWide;
-  pieces.SourceRead += read;
-  pieces.UnitsLeft -= written;
-  if (written < units && pieces.UnitsLeft > 0) {
-    char16_t halves[2];
-    pieces.SourceRead += kelvorn::Utf8ToUtf16(text.substr(pieces.SourceRead), halves, 2).Read;
-    pieces.Pending = halves[1];
-    --pieces.UnitsLeft;
-    put(halves[0]);
-  }
-  put(u'\0');
-  return pieces.UnitsLeft == 0 ? csSuccess : csStringTruncated;
 }
 
 }  // namespace
@@ -116,10 +69,19 @@ TSQLState StateOf(rynx::TConvertStatus status) {
 
 // The ways from a column's values to a C type.
 struct TColumnReaders {
+  // Values of a fixed size, straight into the buffer.
+
   template <class T, auto Read>
   static TConvertStatus Same(TColumnReader&, const TWireValue& value, void* to) {
     Store<T>(to, Read(value.Text()));
     return csSuccess;
+  }
+
+  // A span of time, for whose sign there is no place.
+  template <class T, auto Read>
+  static TConvertStatus Time(TColumnReader&, const TWireValue& value, void* to) {
+    Store<T>(to, Read(value.Text()));
+    return value.Text().starts_with('-') ? csDataTruncated : csSuccess;
   }
 
   template <class T, bool IsUnsigned, auto Read>
@@ -137,8 +99,8 @@ struct TColumnReaders {
     return field.IsUnsigned ? &Whole<T, true, ReadInteger> : &Whole<T, false, ReadInteger>;
   }
 
-  static TColumnReader::TReadFixed Find(const TMySQLFieldDesc& field, SQLSMALLINT cType) {
-    if (IsWhole(field.DataType)) {
+  static TColumnReader::TReadFixed FindDirect(const TMySQLFieldDesc& field, SQLSMALLINT cType) {
+    if (IsInteger(field.DataType)) {
       switch (cType) {
         case SQL_C_STINYINT:
           return WholeOf<int8_t>(field);
@@ -158,74 +120,113 @@ struct TColumnReaders {
           return WholeOf<uint64_t>(field);
       }
     }
-    const bool isNumber = field.DBType != dbBit && (IsWhole(field.DataType) || field.DBType == dbDecimal ||
+    const bool isNumber = field.DBType != dbBit && (IsInteger(field.DataType) || field.DBType == dbDecimal ||
                                                     field.DataType == dtSingle || field.DataType == dtFloat);
     if (isNumber && cType == SQL_C_DOUBLE) return &Same<double, ReadFloat>;
     if (isNumber && cType == SQL_C_FLOAT) return &Same<float, ReadSingle>;
+    const bool isTimeStamp = cType == SQL_C_TYPE_TIMESTAMP || cType == SQL_C_TIMESTAMP;
     if (field.DataType == dtODBCDate && (cType == SQL_C_TYPE_DATE || cType == SQL_C_DATE))
       return &Same<TODBCDate, ReadDate>;
     if (field.DataType == dtODBCTime && (cType == SQL_C_TYPE_TIME || cType == SQL_C_TIME))
-      return &Same<TODBCTime, ReadTime>;
-    if (field.DataType == dtSQLTimeStamp && (cType == SQL_C_TYPE_TIMESTAMP || cType == SQL_C_TIMESTAMP))
+      return &Time<TODBCTime, ReadTime>;
+    if (field.DataType == dtODBCTime && isTimeStamp) return &Time<TSQLTimeStamp, ReadTimeWithFraction>;
+    if ((field.DataType == dtSQLTimeStamp || field.DataType == dtODBCDate) && isTimeStamp)
       return &Same<TSQLTimeStamp, ReadTimeStamp>;
     return nullptr;
   }
 
-  // CHAR columns come without the blanks that fill them up.
-  static std::string_view Padded(TColumnReader& reader, const TWireValue& value) {
-    const size_t characters = kelvorn::CountCharacters(value.Text());
-    if (characters >= reader.field_->Length) return value.Text();
-    reader.scratch_.assign(value.Text()).append(reader.field_->Length - characters, ' ');
-    return reader.scratch_;
+  // The same by way of a converter.
+  static TConvertStatus Converted(TColumnReader& reader, const TWireValue& value, void* to) {
+    constexpr SQLSMALLINT kMostDigits = 38;
+    TConvertInfo info;
+    info.Dest = to;
+    info.DestLen = reader.precision_ > 0 ? reader.precision_ : kMostDigits;
+    info.DestScale = reader.scale_;
+    return reader.Convert(reader.source_.Value(value), info);
   }
 
-  static std::string_view BitText(TColumnReader& reader, const TWireValue& value) {
-    return reader.scratch_ = std::to_string(static_cast<uint64_t>(ReadBits(value.Text())));
-  }
-
-  static TColumnReader::TReadText FindText(const TMySQLFieldDesc& field) {
-    if (field.DBType == dbChar) return &Padded;
-    if (field.DBType == dbBit) return &BitText;
+  // For texts that must not turn into other numbers or moments where they are cut. Null for all others.
+  template <TDataType Dest>
+  static TConvertProcedure FindTextConverter(const TMySQLFieldDesc& field) {
+    if (field.DBType == dbDecimal)  // what is cut off behind the point can still be read
+      return
+          [](TConvertInfo& info) { return PutNumberText(Dest, info, ReadSource<dtAStr>(info), csStringTruncated); };
+    if (IsNumber(field.DataType))
+      return [](TConvertInfo& info) { return PutNumberText(Dest, info, ReadSource<dtAStr>(info)); };
+    if (field.DataType == dtSQLTimeStamp)
+      return [](TConvertInfo& info) { return PutText(Dest, info, ReadSource<dtAStr>(info), csValueOverflow); };
     return nullptr;
   }
 };
 
 TColumnReader::TColumnReader(const TMySQLFieldDesc& field, SQLSMALLINT cType, SQLSMALLINT precision,
                              SQLSMALLINT scale, const TFormatSettings& formats)
-    : cType_(ResolveCType(cType, field)), field_(&field), precision_(precision), scale_(scale), formats_(&formats) {
-  if (cType_ == SQL_C_CHAR || cType_ == SQL_C_WCHAR || cType_ == SQL_C_BINARY) {
-    text_ = TColumnReaders::FindText(field);
-  } else {
-    fixed_ = TColumnReaders::Find(field, cType_);
-    if (!fixed_) throw EODBCError(ss07006);
-    fixedSize_ = GetDefBufferSize(cType_);
+    : cType_(ResolveCType(cType, field)), precision_(precision), scale_(scale), formats_(&formats) {
+  fixedSize_ = GetDefBufferSize(cType_);
+  fixed_ = TColumnReaders::FindDirect(field, cType_);
+  if (fixed_) return;
+
+  const TDataType dest = ConvertCTypeToInternalType(cType_).value_or(dtUnknown);
+  source_ = TColumnSource(field, dest, formats);
+  if (dest == dtAStr) convert_ = TColumnReaders::FindTextConverter<dtAStr>(field);
+  if (dest == dtWStr) convert_ = TColumnReaders::FindTextConverter<dtWStr>(field);
+  if (!convert_) {
+    const TOnDemandConverter* const converter = Converters().DetectOnDemandConverter(source_.Type(), dest);
+    if (!converter) throw EODBCError(ss07006);
+    convert_ = converter->GetDataConverter;
   }
+  if (fixedSize_) fixed_ = &TColumnReaders::Converted;
+  isCopied_ = dest == dtBytes || (source_.Type() == dtAStr && formats.DecimalSeparator == ".");
+}
+
+TConvertStatus TColumnReader::Convert(std::string_view source, TConvertInfo& info) {
+  info.Source = source.data();
+  info.SourceLen = static_cast<int64_t>(source.size());
+  info.IgnoreConvertErrors = true;
+  info.FormatSettingsPtr = formats_;
+  return convert_(info);
 }
 
 TConvertStatus TColumnReader::ReadPiece(const TWireValue& value, void* buffer, SQLLEN capacity, TPieces& pieces,
                                         SQLLEN& length) {
-  if (!IsVariable()) return Read(value, buffer, capacity, length);
-  const std::string_view text = text_ ? text_(*this, value) : value.Text();
-  const size_t room = static_cast<size_t>(std::max<SQLLEN>(capacity, 0));
-  char* const to = static_cast<char*>(buffer);
-  if (cType_ == SQL_C_WCHAR) return PutWide(text, to, room, pieces, length);
-
-  const bool terminate = cType_ == SQL_C_CHAR;
-  const std::string_view rest = text.substr(std::min(pieces.SourceRead, text.size()));
-  length = static_cast<SQLLEN>(rest.size());
-  const TConvertStatus status = Put(rest, terminate, to, room);
-  pieces.SourceRead += std::min(rest.size(), room - std::min<size_t>(room, terminate));
+  if (fixed_) return Read(value, buffer, capacity, length);
+  const int64_t unit = cType_ == SQL_C_WCHAR ? sizeof(char16_t) : 1;
+  const int64_t room = capacity / unit - (cType_ == SQL_C_BINARY ? 0 : 1);
+  TConvertInfo info;
+  info.SourceOffset = pieces.Delivered;
+  info.Pieces = &pieces.Text;
+  info.Dest = buffer;
+  info.DestLen = room;
+  const TConvertStatus status = Convert(source_.Value(value), info);
+  length = info.SourceLen * unit;
+  if (room < 0) return csStringTruncated;  // a question for the length only
+  if (status == csStringTruncated || status == csBinaryTruncated) pieces.Delivered += room;
   return status;
 }
 
 void TColumnReader::Terminate(void* buffer, SQLLEN capacity) const {
-  const size_t size = cType_ == SQL_C_CHAR ? 1 : cType_ == SQL_C_WCHAR ? kWide : 0;
+  const size_t size = cType_ == SQL_C_CHAR ? 1 : cType_ == SQL_C_WCHAR ? sizeof(char16_t) : 0;
   if (capacity >= static_cast<SQLLEN>(size)) std::memset(buffer, 0, size);
 }
 
 TConvertStatus TColumnReader::ReadVariable(const TWireValue& value, void* buffer, SQLLEN capacity, SQLLEN& length) {
-  TPieces whole;
-  return ReadPiece(value, buffer, capacity, whole, length);
+  const bool isWide = cType_ == SQL_C_WCHAR;
+  const std::string_view source = source_.Value(value);
+  if (!isCopied_ || source.size() >= static_cast<size_t>(isWide ? capacity / 2 : capacity)) {
+    TPieces whole;
+    return ReadPiece(value, buffer, capacity, whole, length);
+  }
+  // There is room whatever the text becomes.
+  auto* const to = static_cast<char*>(buffer);
+  if (isWide) {
+    length = static_cast<SQLLEN>(kelvorn::Utf8ToUtf16(source, to, source.size()).Written * sizeof(char16_t));
+    Store<char16_t>(to + length, 0);
+  } else {
+    length = static_cast<SQLLEN>(source.size());
+    std::memcpy(to, source.data(), source.size());
+    if (cType_ == SQL_C_CHAR) to[length] = '\0';
+  }
+  return csSuccess;
 }
 
 }  // namespace odbc

@@ -1,24 +1,22 @@
 // From the values that the server sends to the application's buffers.
 //
-// For each pair of a column and a C type the way is chosen once, when the column is bound or first read; a value then
-// costs a call or two, no allocation and no lock.
+// For each pair of a column and a C type the way is chosen once, when the column is bound or first read. Values that
+// programs read most take a direct way; all others are decoded into the column's own type, which a converter turns
+// into the C type.
 #pragma once
 
-#include <string>
-
-#include "Data/FormatSettings.h"
-#include "Engine/MyFieldDesc.h"
+#include "Convert/ConvertInfo.h"
+#include "Convert/TextPieces.h"
+#include "ODBC_ColumnSource.h"
 #include "ODBC_Errors.h"
 #include "ODBC_Platform.h"
-#include "Protocol/MySqlApi.h"
 
 namespace odbc {
 
-// How far SQLGetData has come with a long value: a value costs one pass however small its pieces are.
+// How far SQLGetData has come with a value.
 struct TPieces {
-  size_t SourceRead = 0;  // bytes of the column's text
-  size_t UnitsLeft = 0;   // of wide text, still to be delivered
-  char16_t Pending = 0;   // second half of a character whose first half ended the last piece
+  int64_t Delivered = 0;  // characters or bytes
+  rynx::TTextPieces Text;
 };
 
 // The condition that a conversion's outcome is reported as.
@@ -51,28 +49,25 @@ class TColumnReader {
   // Makes a buffer for text an empty one: what applications find there for NULL.
   void Terminate(void* buffer, SQLLEN capacity) const;
 
-  // Whether values come as text or bytes, which can be read in pieces.
-  bool IsVariable() const { return fixed_ == nullptr; }
   SQLLEN FixedSize() const { return fixedSize_; }  // 0 for text and bytes
 
  private:
   friend struct TColumnReaders;
   // A value of a type with a fixed size.
   using TReadFixed = rynx::TConvertStatus (*)(TColumnReader& reader, const rynx::TWireValue& value, void* to);
-  // The text (UTF-8) or the bytes of a value, in place or made in the reader's scratch space.
-  using TReadText = std::string_view (*)(TColumnReader& reader, const rynx::TWireValue& value);
 
+  rynx::TConvertStatus Convert(std::string_view source, rynx::TConvertInfo& info);
   rynx::TConvertStatus ReadVariable(const rynx::TWireValue& value, void* buffer, SQLLEN capacity, SQLLEN& length);
 
-  TReadFixed fixed_ = nullptr;
-  TReadText text_ = nullptr;  // nullptr: as the server sent it
+  TReadFixed fixed_ = nullptr;  // nullptr: text or bytes
   SQLLEN fixedSize_ = 0;
+  TColumnSource source_;
+  rynx::TConvertProcedure convert_ = nullptr;
+  bool isCopied_ = false;  // text or bytes go out as they come from the source
   SQLSMALLINT cType_ = SQL_C_CHAR;
-  const rynx::TMySQLFieldDesc* field_ = nullptr;
   SQLSMALLINT precision_ = 0;
   SQLSMALLINT scale_ = 0;
   const rynx::TFormatSettings* formats_ = nullptr;
-  std::string scratch_;
 };
 
 }  // namespace odbc

@@ -10,32 +10,29 @@ SQLRETURN TODBCStatement::GetData(SQLUSMALLINT number, SQLSMALLINT cType, SQLPOI
   if (capacity < 0) throw EODBCError(ssHY090);
   if (rowsFetched_ == 0) throw EODBCError(ss24000);
 
-  SQLSMALLINT precision = 0;
-  SQLSMALLINT scale = 0;
-  if (const TAppDesc* bound = ard_->Record(number)) {
-    if (cType == SQL_ARD_TYPE) cType = bound->ConciseType();
-    precision = bound->Precision();
-    scale = bound->Scale();
-  } else if (cType == SQL_ARD_TYPE) {
+  TGetDataType type{cType};
+  if (const TAppDesc* bound = ard_->Record(number))
+    type = {cType == SQL_ARD_TYPE ? bound->ConciseType() : cType, bound->Precision(), bound->Scale()};
+  else if (cType == SQL_ARD_TYPE)
     throw EODBCError(ss07009);
-  }
 
   // The same column goes on where the last call stopped, and ends with its value. Another type begins again.
   if (getData_.Column == number && getData_.IsReturned) return SQL_NO_DATA;
-  if (getData_.Column != number || getData_.CType != cType)
-    getData_ = {number,
-                cType,
-                false,
-                {},
-                TColumnReader(fields_[number - 1u], cType, precision, scale, Connection().Formats())};
+  if (getData_.Column != number || getData_.CType != type.CType) getData_ = {number, type.CType};
+  getDataReaders_.resize(fields_.size());
+  auto& [readType, reader] = getDataReaders_[number - 1u];
+  if (readType != type) {
+    reader = TColumnReader(fields_[number - 1u], type.CType, type.Precision, type.Scale, Connection().Formats());
+    readType = type;
+  }
 
   const rynx::TWireValue& value = currentRow_[number - 1u];
   TSQLState state = ssSuccess;
   SQLLEN whole = SQL_NULL_DATA;
   if (!value.IsNull())
-    state = StateOf(getData_.Reader.ReadPiece(value, buffer, capacity, getData_.Pieces, whole));
+    state = StateOf(reader.ReadPiece(value, buffer, capacity, getData_.Pieces, whole));
   else if (length)
-    getData_.Reader.Terminate(buffer, capacity);
+    reader.Terminate(buffer, capacity);
   else
     state = ss22002;
   if (length) *length = whole;

@@ -48,6 +48,7 @@ void TODBCStatement::LeaveResult() {
   plannedVersion_ = 0;
   rowsRead_ = rowsFetched_ = 0;
   rowCount_ = -1;
+  getDataReaders_.clear();
   getData_ = {};
   // A result that the driver made itself has no text to run again.
   state_ = sql_.empty() ? ssInactive : ssSqlParsed;

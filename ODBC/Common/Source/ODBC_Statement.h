@@ -180,13 +180,20 @@ class TODBCStatement : public TODBCObject {
   SQLULEN rowsRead_ = 0;     // of the current result
   SQLULEN rowsFetched_ = 0;  // in the current rowset
 
-  // SQLGetData: the column that is being read, and how far it is.
+  // SQLGetData: how each column was read last, as the next rows mostly are, too.
+  struct TGetDataType {
+    SQLSMALLINT CType = SQL_ARD_TYPE;  // which stands for none here
+    SQLSMALLINT Precision = 0;
+    SQLSMALLINT Scale = 0;
+    bool operator==(const TGetDataType&) const = default;
+  };
+  std::vector<std::pair<TGetDataType, TColumnReader>> getDataReaders_;
+  // The column that is being read, and how far it is.
   struct TGetDataInfo {
     SQLUSMALLINT Column = 0;
-    SQLSMALLINT CType = 0;
+    SQLSMALLINT CType = SQL_UNKNOWN_TYPE;
     bool IsReturned = false;
-    TPieces Pieces;
-    TColumnReader Reader;
+    TPieces Pieces = {};
   } getData_;
 };
 

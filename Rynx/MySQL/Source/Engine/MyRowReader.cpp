@@ -97,13 +97,18 @@ TODBCDate ReadDate(std::string_view value) {
   return ReadTimeStamp(value).Date();
 }
 
-TODBCTime ReadTime(std::string_view value) {
+TSQLTimeStamp ReadTimeWithFraction(std::string_view value) {
   TNumberReader reader(value);
-  TODBCTime result{};
+  TSQLTimeStamp result{};
   result.Hour = static_cast<uint16_t>(reader.Next(4));
   result.Minute = static_cast<uint16_t>(reader.Next(2));
   result.Second = static_cast<uint16_t>(reader.Next(2));
+  result.Fractions = reader.Fraction();
   return result;
+}
+
+TODBCTime ReadTime(std::string_view value) {
+  return ReadTimeWithFraction(value).Time();
 }
 
 }  // namespace rynx

@@ -21,7 +21,8 @@ float ReadSingle(std::string_view value);
 // Parts that the value does not have are 0. Also takes the forms without separators of old TIMESTAMP columns.
 TSQLTimeStamp ReadTimeStamp(std::string_view value);
 TODBCDate ReadDate(std::string_view value);
-// Without its sign and fraction.
+// Times are read without their sign.
 TODBCTime ReadTime(std::string_view value);
+TSQLTimeStamp ReadTimeWithFraction(std::string_view value);
 
 }  // namespace rynx

@@ -1,0 +1,40 @@
+// Columns as text where the user's settings ask for other forms than the server's.
+#include <gtest/gtest.h>
+
+#include "ODBC_ColumnReader.h"
+
+using namespace rynx;
+
+TEST(ColumnReader, ShowsNumbersAndDatesAsTheUserHasThem) {
+  TFormatSettings formats;
+  formats.DecimalSeparator = ",";
+  formats.DateSeparator = "/";
+  formats.ShortDateFormat = "dd/mm/yyyy";
+  formats.LongTimeFormat = "hh:mm:ss am/pm";
+  formats.HasInvariantDates = false;
+  const struct {
+    TDBType dbType;
+    TDataType type;
+    std::string_view sent, shown;
+  } cases[] = {
+      {dbDecimal, dtDecimal, "-12.50", "-12,50"},
+      {dbDouble, dtFloat, "0.1", "0,1"},
+      {dbInteger, dtInt32, "1234567", "1234567"},
+      {dbVarchar, dtAStr, "1.5", "1.5"},
+      {dbDate, dtODBCDate, "2024-12-31", "31/12/2024"},
+      {dbTime, dtODBCTime, "13:05:09", "01:05:09 pm"},
+      {dbTime, dtODBCTime, "838:59:59", "838:59:59"},
+      {dbTime, dtODBCTime, "-01:00:00", "-01:00:00"},
+      {dbDatetime, dtSQLTimeStamp, "2024-12-31 13:05:09", "31/12/2024 01:05:09 pm"},
+  };
+  for (const auto& c : cases) {
+    TMySQLFieldDesc field;
+    field.DBType = c.dbType;
+    field.DataType = c.type;
+    odbc::TColumnReader reader(field, SQL_C_CHAR, 0, 0, formats);
+    char text[40];
+    SQLLEN length;
+    EXPECT_EQ(reader.Read({c.sent.data(), c.sent.size()}, text, sizeof text, length), csSuccess);
+    EXPECT_EQ(std::string_view(text, length), c.shown);
+  }
+}
