@@ -102,5 +102,11 @@ SQLRETURN SQL_API SQLRowCount(SQLHSTMT handle, SQLLEN* count) {
 // Stands outside the frame of Call: another thread may be inside the statement and own its records.
 SQLRETURN SQL_API SQLCancel(SQLHSTMT handle) {
   TODBCStatement* statement = TODBCObject::Find<TODBCStatement>(handle);
-  return statement ? statement->Cancel() : SQL_INVALID_HANDLE;
+  if (!statement) return SQL_INVALID_HANDLE;
+  try {
+    statement->Cancel();
+    return SQL_SUCCESS;
+  } catch (const std::exception&) {
+    return SQL_ERROR;
+  }
 }

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "ODBC_Base.h"
+#include "Protocol/MySqlTypes.h"
 
 namespace odbc {
 
@@ -28,6 +29,11 @@ SQLRETURN Call(SQLHANDLE handle, TSQLState onException, TBody&& body) {
       return body(*object);
   } catch (const EODBCError& e) {
     diagnostics.Add(e.State(), e.Message());
+  } catch (const rynx::EMySqlException& e) {
+    diagnostics.Add(e.IsTimeout()                         ? ssHYT00
+                    : e.ErrorCode() == rynx::kInterrupted ? ssHY008
+                                                          : onException,
+                    e.Message());
   } catch (const std::exception& e) {
     diagnostics.Add(onException, e.what());
   } catch (abi::__forced_unwind&) {

@@ -10,6 +10,7 @@ bool TODBCStatement::ChangesRows() const {
 void TODBCStatement::DescribeResult() {
   if (state_ != ssSqlParsed || isDescribed_) return;
   isDescribed_ = true;
+  command_.Begin(static_cast<int>(QueryTimeout));
   if (!ChangesRows() && !text_.HasSeveralStatements) SetFields(command_.Describe(sql_));
 }
 
@@ -22,7 +23,7 @@ void TODBCStatement::SetFields(const rynx::TMySqlFieldInfos& infos) {
 
 SQLRETURN TODBCStatement::Execute(bool mayPrepare) {
   parameters_.Start(*apd_, ipd_, ParameterCount(), Connection().Formats());
-  command_.Timeout = static_cast<int>(QueryTimeout);
+  command_.Begin(static_cast<int>(QueryTimeout));
   const SQLULEN sets = apd_->ArraySize;
   set_ = firstSet_ = 0;
   rowCount_ = 0;

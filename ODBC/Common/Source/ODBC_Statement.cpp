@@ -59,20 +59,15 @@ SQLULEN TODBCStatement::RowNumber() const {
   return 1;
 }
 
-SQLRETURN TODBCStatement::Cancel() {
-  if (inside_ > 0) {
+void TODBCStatement::Cancel() {
+  const std::unique_lock idle(calls_, std::try_to_lock);
+  if (!idle) {
     // Another thread is at work here: its rows and records are its own, it only learns that it is to stop.
-    try {
-      command_.BreakExec();
-      return SQL_SUCCESS;
-    } catch (const std::exception&) {
-      return SQL_ERROR;
-    }
+    return command_.BreakExec();
   }
   Diagnostics().Clear();
   if (state_ == ssNeedParamData) state_ = ssPrepared;
   if (state_ == ssFetching || state_ == ssFetched) Close();
-  return SQL_SUCCESS;
 }
 
 }  // namespace odbc

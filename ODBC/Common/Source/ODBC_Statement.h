@@ -4,7 +4,7 @@
 // ODBC_GetData.cpp reads single values.
 #pragma once
 
-#include <atomic>
+#include <mutex>
 
 #include "Engine/MyBatch.h"
 #include "ODBC_ColumnReader.h"
@@ -95,8 +95,8 @@ class TODBCStatement : public TODBCObject {
   SQLRETURN MoreResults();
   // Closes the cursor. The text stays.
   void Close();
-  // For any thread.
-  SQLRETURN Cancel();
+  // For any thread: ends what another one is doing here, or else closes the cursor.
+  void Cancel();
 
   SQLUSMALLINT ParameterCount() const { return static_cast<SQLUSMALLINT>(text_.Markers.size()); }
   // Rows that the last execution changed; -1 where there is nothing to count.
@@ -122,17 +122,8 @@ class TODBCStatement : public TODBCObject {
   bool RetrieveData = true;
   bool MetadataId;
 
-  // Says for its lifetime that a thread is inside one of this handle's functions.
-  class TInside {
-   public:
-    explicit TInside(std::atomic<int>& count) : count_(count) { ++count_; }
-    ~TInside() { --count_; }
-    TInside(const TInside&) = delete;
-
-   private:
-    std::atomic<int>& count_;
-  };
-  TInside Enter() { return TInside(inside_); }
+  // One thread at a time is inside this handle's functions.
+  std::unique_lock<std::mutex> Enter() { return std::unique_lock(calls_); }
 
  private:
   // Whether it is an INSERT, an UPDATE or a DELETE.
@@ -152,7 +143,7 @@ class TODBCStatement : public TODBCObject {
   TSQLState StoreColumn(TBoundColumn& column, const rynx::TWireValue& value, SQLULEN row, SQLLEN offset);
 
   TStatementState state_ = ssInactive;
-  std::atomic<int> inside_ = 0;
+  std::mutex calls_;
 
   std::string sql_;
   rynx::TStatementText text_;

@@ -11,6 +11,13 @@ class TMySQLCommand {
  public:
   explicit TMySQLCommand(TMySQLConnection& connection) : connection_(connection) {}
 
+  // For whatever the owner does next: the time that each command to the server has, in seconds, 0 for any. A break
+  // that came before is forgotten.
+  void Begin(int timeout) {
+    timeout_ = timeout;
+    isBroken_ = false;
+  }
+
   // The columns that a text would return. Asks the server without running it; nothing for texts that it cannot
   // prepare.
   TMySqlFieldInfos Describe(std::string_view sql);
@@ -24,16 +31,13 @@ class TMySQLCommand {
   // Moves on to the next result that has columns. False when there is none; the command is closed then.
   bool NextResult();
   // Gives up what is left of the results.
-  void Close();
+  void Close() { answer_.reset(); }
 
   // An answer stands here whose rows can be fetched.
   bool HasResult() const { return answer_ != nullptr; }
   const TMySqlFieldInfos& Fields() const { return answer_->Fields(); }
   bool IsBinary() const { return answer_->IsBinary(); }
-  bool Fetch() {
-    const TRunning running(*this);
-    return answer_->Fetch();
-  }
+  bool Fetch() { return answer_->Fetch(); }
   std::span<const TWireValue> Row() const { return answer_->Row(); }
 
   int64_t RowsAffected() const { return rowsAffected_; }
@@ -43,36 +47,19 @@ class TMySQLCommand {
   std::unique_ptr<TMySqlPrepared> Prepare(std::string_view sql);
   TMyLiterals Literals() const { return connection_.Literals(); }
 
-  int Timeout = 0;  // seconds, 0 for none
-
-  // For another thread: ends on the server what this command is running or reading, if it is. Never takes a lock that
-  // the command holds while it waits for the server.
-  void BreakExec();
+  // For another thread: ends what this command is running or reading.
+  void BreakExec() { connection_.Cancel(isBroken_); }
 
  private:
-  // Says for its lifetime that the server works for this command, and does not end while a break is on its way: it
-  // would hit the next statement.
-  class TRunning {
-   public:
-    explicit TRunning(TMySQLCommand& command) : command_(command) { command_.isRunning_ = true; }
-    ~TRunning() {
-      command_.isRunning_ = false;
-      if (command_.isBreaking_) const std::lock_guard wait(command_.breakLock_);
-    }
-
-   private:
-    TMySQLCommand& command_;
-  };
-
+  TMySqlPatience Patience() const { return {timeout_, &isBroken_}; }
   void Take(std::unique_ptr<TMySqlAnswer> answer);
 
   TMySQLConnection& connection_;
-  std::unique_ptr<TMySqlAnswer> answer_;
   int64_t rowsAffected_ = 0;
   size_t resultsDone_ = 0;
-  std::atomic<bool> isRunning_ = false;
-  std::atomic<bool> isBreaking_ = false;
-  std::mutex breakLock_;
+  int timeout_ = 0;
+  std::atomic<bool> isBroken_ = false;
+  std::unique_ptr<TMySqlAnswer> answer_;
 };
 
 }  // namespace rynx

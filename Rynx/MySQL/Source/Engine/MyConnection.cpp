@@ -109,28 +109,28 @@ void TMySQLConnection::Precede(std::string_view sql) {
   ++prologueStatements_;
 }
 
-std::unique_ptr<TMySqlAnswer> TMySQLConnection::Query(std::string_view sql, int timeout) {
+std::unique_ptr<TMySqlAnswer> TMySQLConnection::Query(std::string_view sql, TMySqlPatience patience) {
   if (TSQLParser parser(sql); parser.GetNext() && parser.Token().Is("USE")) isDatabaseChanged_ = true;
-  if (prologueStatements_ == 0 || sql.empty()) return api_->Query(sql, timeout);
+  if (prologueStatements_ == 0 || sql.empty()) return api_->Query(sql, patience);
   const std::lock_guard guard(prologueLock_);
   // Whether it succeeds or not, the prologue is behind us when this ends.
   const std::unique_ptr<std::atomic<int>, void (*)(std::atomic<int>*)> sent(&prologueStatements_,
                                                                             [](auto* count) { *count = 0; });
   const std::string text = std::exchange(prologue_, {}).append(sql);
-  auto answer = api_->Query(text, timeout);
+  auto answer = api_->Query(text, patience);
   for (int i = 0; i < prologueStatements_; ++i) answer->NextResult();
   return answer;
 }
 
-std::unique_ptr<TMySqlPrepared> TMySQLConnection::Prepare(std::string_view sql, int timeout) {
+std::unique_ptr<TMySqlPrepared> TMySQLConnection::Prepare(std::string_view sql, TMySqlPatience patience) {
   SendPrologue();
-  return api_->Prepare(sql, timeout);
+  return api_->Prepare(sql, patience);
 }
 
 std::unique_ptr<TMySqlAnswer> TMySQLConnection::Execute(TMySqlPrepared& prepared, const TMySqlParams& params,
-                                                        int timeout) {
+                                                        TMySqlPatience patience) {
   SendPrologue();
-  return prepared.Execute(params, timeout);
+  return prepared.Execute(params, patience);
 }
 
 void TMySQLConnection::SendPrologue() {
@@ -149,10 +149,6 @@ std::optional<std::string> TMySQLConnection::SingleValue(std::string_view sql, s
   const TWireValue& value = answer->Row()[column];
   if (value.IsNull()) return std::nullopt;
   return std::string(value.Text());
-}
-
-void TMySQLConnection::KillQuery() {
-  options_.Interrupt(api_->ThreadId());
 }
 
 const std::string& TMySQLConnection::Database() {

@@ -26,17 +26,17 @@ class TMySQLConnection {
   void Disconnect();
   bool IsConnected() const { return api_->Connected(); }
 
-  // Runs the text and hands out its answer; the time-out is in seconds, 0 for none.
-  std::unique_ptr<TMySqlAnswer> Query(std::string_view sql, int timeout);
-  std::unique_ptr<TMySqlPrepared> Prepare(std::string_view sql, int timeout);
-  std::unique_ptr<TMySqlAnswer> Execute(TMySqlPrepared& prepared, const TMySqlParams& params, int timeout);
+  // Runs the text and hands out its answer.
+  std::unique_ptr<TMySqlAnswer> Query(std::string_view sql, TMySqlPatience patience);
+  std::unique_ptr<TMySqlPrepared> Prepare(std::string_view sql, TMySqlPatience patience);
+  std::unique_ptr<TMySqlAnswer> Execute(TMySqlPrepared& prepared, const TMySqlParams& params,
+                                        TMySqlPatience patience);
+  // Ends the command that has this mark. The session and its transaction go on.
+  void Cancel(std::atomic<bool>& mark) { api_->Cancel(mark); }
   // For the driver's own statements, under the connection time-out: one without rows, and one value of the first row
   // (nothing when there is no row or the value is NULL).
   void Execute(std::string_view sql);
   std::optional<std::string> SingleValue(std::string_view sql, size_t column = 0);
-
-  // Ends what this session is running, over a connection of its own. The session and its transaction go on.
-  void KillQuery();
 
   // The current one, also after the application's own USE; empty when there is none.
   const std::string& Database();

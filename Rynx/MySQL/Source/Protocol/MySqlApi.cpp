@@ -29,16 +29,21 @@ const std::shared_ptr<TMySqlSession>& TMySQLAPIDirect::Session() const {
   return session_;
 }
 
-std::unique_ptr<TMySqlAnswer> TMySQLAPIDirect::Query(std::string_view sql, int timeout) {
-  const auto stream = Session()->Start(scQuery, sql, timeout);
+std::unique_ptr<TMySqlAnswer> TMySQLAPIDirect::Query(std::string_view sql, TMySqlPatience patience) {
+  const auto stream = Session()->Start(scQuery, sql, patience);
   auto answer = std::make_unique<TMySqlResultSet>(Session(), stream, false);
   answer->NextResult();
   stream->KeepText();
   return answer;
 }
 
-std::unique_ptr<TMySqlPrepared> TMySQLAPIDirect::Prepare(std::string_view sql, int timeout) {
-  return std::make_unique<TMySqlStmt>(Session(), sql, timeout);
+std::unique_ptr<TMySqlPrepared> TMySQLAPIDirect::Prepare(std::string_view sql, TMySqlPatience patience) {
+  return std::make_unique<TMySqlStmt>(Session(), sql, patience);
+}
+
+void TMySQLAPIDirect::Cancel(std::atomic<bool>& mark) {
+  mark = true;
+  Session()->Cancel(mark);
 }
 
 void TMySQLAPIDirect::SelectDatabase(std::string_view name) {

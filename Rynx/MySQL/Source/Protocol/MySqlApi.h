@@ -5,6 +5,7 @@
 // Failures are thrown as EMySqlException.
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <memory>
 #include <span>
@@ -19,6 +20,19 @@ namespace rynx {
 
 class TMySqlParams;
 class TMySqlSession;
+
+// How long the caller of a command waits for it: so many seconds of silence, 0 for any number, and no longer than
+// until another thread has set its mark through TMySQLAPI::Cancel. The mark stays in place until the answer is
+// destroyed.
+struct TMySqlPatience {
+  TMySqlPatience(int timeout, const std::atomic<bool>* cancelled = nullptr)
+      : Timeout(timeout), Cancelled(cancelled) {}
+
+  bool IsCancelled() const { return Cancelled && *Cancelled; }
+
+  int Timeout;
+  const std::atomic<bool>* Cancelled;
+};
 
 // The answer to one command: one result after the other, each with columns and rows, or with a count of changed rows.
 // It stands at the first one when it is handed out. One thread at a time; destroying it gives up the rest.
@@ -63,7 +77,7 @@ class TMySqlPrepared {
   size_t ParamCount() const { return paramCount_; }
   const TMySqlFieldInfos& Fields() const { return fields_; }  // of the rows it will return; empty: none
 
-  virtual std::unique_ptr<TMySqlAnswer> Execute(const TMySqlParams& params, int timeout) = 0;
+  virtual std::unique_ptr<TMySqlAnswer> Execute(const TMySqlParams& params, TMySqlPatience patience) = 0;
 
  protected:
   TMySqlFieldInfos fields_;
@@ -93,7 +107,6 @@ struct TMySqlOptions {
   std::function<void(uint32_t threadId)> Interrupt;
 };
 
-// Time-outs are in seconds, 0 for none, and count while the server is silent.
 class TMySQLAPI {
  public:
   virtual ~TMySQLAPI() = default;
@@ -105,8 +118,13 @@ class TMySQLAPI {
   virtual bool Connected() const = 0;
 
   // Runs a text of one or several statements.
-  virtual std::unique_ptr<TMySqlAnswer> Query(std::string_view sql, int timeout) = 0;
-  virtual std::unique_ptr<TMySqlPrepared> Prepare(std::string_view sql, int timeout) = 0;
+  virtual std::unique_ptr<TMySqlAnswer> Query(std::string_view sql, TMySqlPatience patience) = 0;
+  virtual std::unique_ptr<TMySqlPrepared> Prepare(std::string_view sql, TMySqlPatience patience) = 0;
+
+  // Sets the mark of a command and ends that command, wherever it is; no other one is disturbed. It fails with
+  // kInterrupted then, unless it was through already; the connection and its transaction go on. Never waits for what
+  // the server is doing.
+  virtual void Cancel(std::atomic<bool>& mark) = 0;
 
   virtual void SelectDatabase(std::string_view name) = 0;
   virtual void Ping() = 0;
@@ -131,8 +149,9 @@ class TMySQLAPIDirect : public TMySQLAPI {
   void Close() override;
   bool Connected() const override;
 
-  std::unique_ptr<TMySqlAnswer> Query(std::string_view sql, int timeout) override;
-  std::unique_ptr<TMySqlPrepared> Prepare(std::string_view sql, int timeout) override;
+  std::unique_ptr<TMySqlAnswer> Query(std::string_view sql, TMySqlPatience patience) override;
+  std::unique_ptr<TMySqlPrepared> Prepare(std::string_view sql, TMySqlPatience patience) override;
+  void Cancel(std::atomic<bool>& mark) override;
 
   void SelectDatabase(std::string_view name) override;
   void Ping() override;

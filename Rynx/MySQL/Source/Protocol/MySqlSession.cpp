@@ -3,6 +3,11 @@
 #include "Protocol/MySqlLocalFile.h"
 
 namespace rynx {
+namespace {
+
+constexpr const char* kInterruptedText = "Query execution was interrupted";
+
+}  // namespace
 
 void TAnswerStream::Receive(TPacketBuffer& packet) {
   std::unique_lock lock(lock_);
@@ -10,7 +15,10 @@ void TAnswerStream::Receive(TPacketBuffer& packet) {
     ReceiveFromWire(packet);
   } else {
     lock.unlock();  // a spool is complete, and its owner's alone
-    if (!spool_->Read(packet)) throw EMySqlException(2013);
+    if (patience_.IsCancelled())
+      WriteError(packet, kInterrupted, kInterruptedText);
+    else if (!spool_->Read(packet))
+      throw EMySqlException(2013);
   }
   if (packet.Kind() == kError) throw ServerError(packet);
 }
@@ -21,11 +29,15 @@ void TAnswerStream::ReceiveFromWire(TPacketBuffer& packet) {
     if (!session_.connected_) throw EMySqlException(2013);
     const bool isFirst = awaited_ == awResult;
     Step(packet);
-    // Some statements answer an interruption as if they had come to their end.
+    if (!fileError_.empty()) return Fail(packet, kFileNotRead, std::exchange(fileError_, {}));
+    // Some statements answer an interruption as if they had come to their end. One that changed rows did.
+    if (isFirst && packet.Kind() == kOk &&
+        (awaited_ == awResult || ReadOk(packet, session_.login_.Capabilities).AffectedRows > 0))
+      return;
     if (session_.interrupted_ && (isFirst || packet.Kind() == kError))
-      Fail(packet, kTimeExceeded, "Query execution was interrupted");
-    else if (!fileError_.empty())
-      Fail(packet, kFileNotRead, std::exchange(fileError_, {}));
+      Fail(packet, kTimeExceeded, kInterruptedText);
+    else if (patience_.IsCancelled() && packet.Kind() != kError)
+      Fail(packet, kInterrupted, kInterruptedText);
   });
 }
 
@@ -43,7 +55,7 @@ void TAnswerStream::Step(TPacketBuffer& packet) {
   }
 
   if (packet.Kind() == kError) {
-    awaited_ = awNothing;
+    End();
   } else if (awaited_ == awResult && packet.Kind() == kOk) {
     EndResult(ReadOk(packet, session_.login_.Capabilities).Status);
   } else if (awaited_ == awResult) {
@@ -58,7 +70,15 @@ void TAnswerStream::Step(TPacketBuffer& packet) {
 
 void TAnswerStream::EndResult(uint16_t status) {
   session_.status_ = status;
-  awaited_ = status & stMoreResults ? awResult : awNothing;
+  if (status & stMoreResults)
+    awaited_ = awResult;
+  else
+    End();
+}
+
+void TAnswerStream::End() {
+  awaited_ = awNothing;
+  session_.WorkFor(nullptr);
 }
 
 // The server sees the command through; its owner gets an error of ours in place of the rest.
@@ -112,11 +132,11 @@ TMySqlSession::TMySqlSession(const TMySqlOptions& options)
   login_.Net.SetOnSilence([this] { return Interrupt(); });
 }
 
-std::shared_ptr<TAnswerStream> TMySqlSession::Start(TServerCommand command, std::string_view body, int timeout,
-                                                    std::string_view head) {
+std::shared_ptr<TAnswerStream> TMySqlSession::Start(TServerCommand command, std::string_view body,
+                                                    TMySqlPatience patience, std::string_view head) {
   std::lock_guard lock(mutex_);
-  Send(command, body, timeout, head);
-  return current_ = std::make_shared<TAnswerStream>(*this, command == scQuery ? body : std::string_view());
+  Send(command, body, patience, head);
+  return current_ = std::make_shared<TAnswerStream>(*this, command == scQuery ? body : std::string_view(), patience);
 }
 
 void TMySqlSession::Run(TServerCommand command, std::string_view body) {
@@ -126,12 +146,18 @@ void TMySqlSession::Run(TServerCommand command, std::string_view body) {
   });
 }
 
-void TMySqlSession::Send(TServerCommand command, std::string_view body, int timeout, std::string_view head) {
+void TMySqlSession::Send(TServerCommand command, std::string_view body, TMySqlPatience patience,
+                         std::string_view head) {
   if (const auto previous = std::move(current_)) previous->Detach();
   if (!connected_) throw EMySqlException(2006);
+  WorkFor(patience.Cancelled);
+  if (patience.IsCancelled()) {
+    WorkFor(nullptr);
+    throw EMySqlException::FromServer(kInterrupted, kInterruptedText);
+  }
   interrupted_ = false;
-  login_.Net.Vio().SetReceiveTimeout(timeout);
-  login_.Net.Vio().SetSendTimeout(timeout);
+  login_.Net.Vio().SetReceiveTimeout(patience.Timeout);
+  login_.Net.Vio().SetSendTimeout(patience.Timeout);
   Guard([&] {
     SendClosedStatements();
     login_.Net.SendCommand(command, head, body);
@@ -160,6 +186,23 @@ bool TMySqlSession::Interrupt() {
   }
   login_.Net.Vio().SetReceiveTimeout(shortTimeout_);
   return true;
+}
+
+void TMySqlSession::WorkFor(const std::atomic<bool>* mark) {
+  const std::lock_guard lock(cancelLock_);
+  worksFor_ = mark;
+  workChanged_.notify_all();
+}
+
+void TMySqlSession::Cancel(const std::atomic<bool>& mark) {
+  // The server may get to know of the end before it has begun with the command.
+  constexpr int kAttempts = 3;
+  constexpr std::chrono::milliseconds kPatience(200);
+  std::unique_lock lock(cancelLock_);
+  for (int i = 0; i < kAttempts && worksFor_ == &mark && connected_ && killQuery_; ++i) {
+    killQuery_(login_.ThreadId);
+    workChanged_.wait_for(lock, kPatience, [&] { return worksFor_ != &mark; });
+  }
 }
 
 void TMySqlSession::Close() {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <atomic>
+#include <condition_variable>
 #include <memory>
 #include <mutex>
 #include <string_view>
@@ -17,7 +18,8 @@ class TMySqlSession;
 class TAnswerStream {
  public:
   // The text of the statements tells which files the server may ask for. It must stay in place until KeepText.
-  TAnswerStream(TMySqlSession& session, std::string_view text) : session_(session), text_(text) {}
+  TAnswerStream(TMySqlSession& session, std::string_view text, TMySqlPatience patience)
+      : session_(session), text_(text), patience_(patience) {}
 
   // The next packet of the answer. An error packet ends it and is thrown.
   void Receive(TPacketBuffer& packet);
@@ -38,6 +40,7 @@ class TAnswerStream {
   void ReceiveFromWire(TPacketBuffer& packet);
   void Step(TPacketBuffer& packet);
   void EndResult(uint16_t status);
+  void End();
   void Fail(TPacketBuffer& packet, uint16_t code, const std::string& message);
 
   TMySqlSession& session_;
@@ -48,6 +51,7 @@ class TAnswerStream {
   std::unique_ptr<TSpool> spool_;
   std::string_view text_;
   std::string keptText_;
+  TMySqlPatience patience_;
   std::string fileError_;
 };
 
@@ -58,14 +62,16 @@ class TMySqlSession {
   ~TMySqlSession() { Close(); }
 
   // Sends a command that is answered with results.
-  std::shared_ptr<TAnswerStream> Start(TServerCommand command, std::string_view body, int timeout,
+  std::shared_ptr<TAnswerStream> Start(TServerCommand command, std::string_view body, TMySqlPatience patience,
                                        std::string_view head = {});
 
   // Sends a command that is answered in another way; `receive` reads the whole answer.
   template <class TReceive>
-  auto Exchange(TServerCommand command, std::string_view body, int timeout, TReceive receive) {
+  auto Exchange(TServerCommand command, std::string_view body, TMySqlPatience patience, TReceive receive) {
     std::lock_guard lock(mutex_);
-    Send(command, body, timeout);
+    Send(command, body, patience);
+    const std::unique_ptr<TMySqlSession, void (*)(TMySqlSession*)> end(this,
+                                                                       [](auto* self) { self->WorkFor(nullptr); });
     return Guard([&] { return receive(login_.Net); });
   }
 
@@ -74,6 +80,9 @@ class TMySqlSession {
 
   // Forgets a prepared statement. The server hears of it with the next command, so that no answer is disturbed.
   void CloseStatement(uint32_t id);
+
+  // Ends the command that runs for the owner of this mark, if it does.
+  void Cancel(const std::atomic<bool>& mark);
 
   void Close();
   bool Connected() const { return connected_; }
@@ -85,7 +94,8 @@ class TMySqlSession {
  private:
   friend class TAnswerStream;
 
-  void Send(TServerCommand command, std::string_view body, int timeout, std::string_view head = {});
+  void Send(TServerCommand command, std::string_view body, TMySqlPatience patience, std::string_view head = {});
+  void WorkFor(const std::atomic<bool>* mark);
   void SendClosedStatements();
   // Asks the server to end the running command, which it still answers. False when that cannot be done.
   bool Interrupt();
@@ -115,6 +125,12 @@ class TMySqlSession {
   std::mutex mutex_;
   std::shared_ptr<TAnswerStream> current_;
   bool interrupted_ = false;
+
+  // The mark of the command that the server works on. It stays while a cancel is on its way, which would hit the next
+  // command otherwise.
+  std::mutex cancelLock_;
+  std::condition_variable workChanged_;
+  const std::atomic<bool>* worksFor_ = nullptr;
 
   std::mutex closedLock_;
   std::vector<uint32_t> closedStatements_;

@@ -20,9 +20,9 @@ TMySqlFieldInfos ReadFields(TMySqlNet& net, size_t count, uint32_t capabilities)
 
 }  // namespace
 
-TMySqlStmt::TMySqlStmt(std::shared_ptr<TMySqlSession> session, std::string_view sql, int timeout)
+TMySqlStmt::TMySqlStmt(std::shared_ptr<TMySqlSession> session, std::string_view sql, TMySqlPatience patience)
     : session_(std::move(session)) {
-  session_->Exchange(scPrepare, sql, timeout, [this](TMySqlNet& net) { ReadPrepared(net); });
+  session_->Exchange(scPrepare, sql, patience, [this](TMySqlNet& net) { ReadPrepared(net); });
 }
 
 TMySqlStmt::~TMySqlStmt() {
@@ -42,7 +42,7 @@ void TMySqlStmt::ReadPrepared(TMySqlNet& net) {
   fields_ = ReadFields(net, fieldCount, capabilities);
 }
 
-std::unique_ptr<TMySqlAnswer> TMySqlStmt::Execute(const TMySqlParams& params, int timeout) {
+std::unique_ptr<TMySqlAnswer> TMySqlStmt::Execute(const TMySqlParams& params, TMySqlPatience patience) {
   constexpr uint8_t kNoCursor = 0;
   std::string head;
   AppendInt<uint32_t>(head, id_);
@@ -55,7 +55,7 @@ std::unique_ptr<TMySqlAnswer> TMySqlStmt::Execute(const TMySqlParams& params, in
     if (typesChanged) head += sentTypes_ = params.Types();
   }
   auto answer =
-      std::make_unique<TMySqlResultSet>(session_, session_->Start(scExecute, params.Values(), timeout, head), true);
+      std::make_unique<TMySqlResultSet>(session_, session_->Start(scExecute, params.Values(), patience, head), true);
   answer->NextResult();
   return answer;
 }

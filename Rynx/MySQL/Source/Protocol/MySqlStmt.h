@@ -8,10 +8,10 @@ namespace rynx {
 
 class TMySqlStmt final : public TMySqlPrepared {
  public:
-  TMySqlStmt(std::shared_ptr<TMySqlSession> session, std::string_view sql, int timeout);
+  TMySqlStmt(std::shared_ptr<TMySqlSession> session, std::string_view sql, TMySqlPatience patience);
   ~TMySqlStmt() override;
 
-  std::unique_ptr<TMySqlAnswer> Execute(const TMySqlParams& params, int timeout) override;
+  std::unique_ptr<TMySqlAnswer> Execute(const TMySqlParams& params, TMySqlPatience patience) override;
 
  private:
   void ReadPrepared(TMySqlNet& net);

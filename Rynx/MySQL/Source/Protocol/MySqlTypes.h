@@ -129,6 +129,9 @@ using TMySqlFieldInfos = std::vector<TMySqlFieldInfo>;
 uint16_t GetCharsetNumber(std::string_view name);
 int GetCharsetMaxLength(std::string_view name);
 
+// The server's number for a statement that it was told to end.
+constexpr int32_t kInterrupted = 1317;
+
 struct TMySQLVersion {
   int Major = 0;
   int Minor = 0;

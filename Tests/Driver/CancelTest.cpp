@@ -1,0 +1,62 @@
+// SQLCancel and time-outs: what they end, and what goes on.
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <thread>
+
+#include "Support/Client.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+// Cancels the statement from another thread after a while, and says how long it took from then until `action` ended.
+template <class TAction>
+std::chrono::duration<double> TimeToEnd(const TStatement& statement, TAction&& action) {
+  std::chrono::steady_clock::time_point cancelled;
+  std::thread other([&] {
+    std::this_thread::sleep_for(200ms);
+    cancelled = std::chrono::steady_clock::now();
+    EXPECT_EQ(SQLCancel(statement.Handle()), SQL_SUCCESS);
+  });
+  action();
+  const auto ended = std::chrono::steady_clock::now();
+  other.join();
+  return ended - cancelled;
+}
+
+TEST(Cancel, EndsAQueryAndNothingElse) {
+  TClient client;
+  client.Run("CREATE OR REPLACE TABLE cancel_goes_on (a INT) ENGINE=InnoDB");
+  client.SetAutoCommit(false);
+  client.Run("INSERT INTO cancel_goes_on VALUES (1)");
+  const TStatement statement(client);
+  for (const char* sql :
+       {"SELECT SLEEP(30)", "DO SLEEP(30)", "SELECT COUNT(*) FROM seq_1_to_1000000 a, seq_1_to_1000000 b",
+        "UPDATE cancel_goes_on SET a = SLEEP(30)"}) {
+    const auto time =
+        TimeToEnd(statement, [&] { EXPECT_EQ(FailureOf([&] { statement.Execute(sql); }), "HY008") << sql; });
+    EXPECT_LT(time, 1s) << sql;
+  }
+  EXPECT_EQ(client.Ask("SELECT a FROM cancel_goes_on"), (TTextRows{{"1"}}));
+  client.Commit();
+  EXPECT_EQ(TClient().Ask("SELECT a FROM cancel_goes_on"), (TTextRows{{"1"}}));
+  client.Run("DROP TABLE cancel_goes_on");
+}
+
+TEST(Cancel, EndsAResultThatIsBeingRead) {
+  const TClient client;
+  const TStatement statement(client);
+  statement.Execute("SELECT REPEAT('x', 1000) FROM seq_1_to_1000000000");
+  const auto time = TimeToEnd(statement, [&] {
+    const std::string state = FailureOf([&] {
+      while (statement.Fetch()) {
+      }
+    });
+    EXPECT_TRUE(state == "HY008" || state == "24000") << state;
+  });
+  EXPECT_LT(time, 1s);
+  EXPECT_EQ(client.Ask("SELECT 1"), (TTextRows{{"1"}}));
+}
+
+}  // namespace
