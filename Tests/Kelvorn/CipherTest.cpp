@@ -114,6 +114,60 @@ TEST_F(Cipher, CountsLikeThePeer) {
   EXPECT_EQ(Encoded(cipher, text), PeerEncrypt("AES-128-CTR", key, iv, text));
 }
 
+// With this key, the vector leads to a counter whose last four bytes are all ones. The carry ends with them.
+TEST_F(Cipher, CountsInFourBytesWhenItAuthenticates) {
+  TCipher_Rijndael cipher;
+  cipher.SetMode(cmGCM);
+  const TBytes key(16), iv = HexToBytes("bc78a2555e228889f883b3440e83bd42"), text = TKvRandom::Random(100);
+  cipher.SetKey(key);
+  cipher.SetIV(iv);
+  TAEADTag tag;
+  EXPECT_EQ(Encoded(cipher, text), PeerEncrypt("AES-128-GCM", key, iv, text, {}, &tag));
+  EXPECT_EQ(cipher.AEADTag(), tag);
+}
+
+TEST_F(Cipher, Chacha20IsAKeystream) {
+  TCipher_Chacha20Poly1305 cipher;
+  cipher.SetMode(cmCTR);
+  const TBytes key = TKvRandom::Random(32), text = TKvRandom::Random(200);
+  TBytes iv = TKvRandom::Random(12);
+  cipher.SetKey(key);
+  cipher.SetIV(iv);
+  iv.insert(iv.begin(), 4, 0);  // where the peer counts
+  EXPECT_EQ(Encoded(cipher, text), PeerEncrypt("ChaCha20", key, iv, text));
+}
+
+TEST_F(Cipher, MakesKeysAndVectors) {
+  for (const auto& c : kCases) {
+    const auto cipher = c.Create(), other = c.Create();
+    EXPECT_EQ(cipher->KeySize(), cipher->LegalKeySizes().MaxSize);
+    cipher->SetKey(TBytes(c.KeySize));
+    const TSecretBytes key = cipher->GenerateKey();
+    const TBytes iv = cipher->GenerateIV(), text(2 * cipher->BlockSize());
+    EXPECT_EQ(key.size(), c.KeySize);
+    EXPECT_NE(key, TSecretBytes(c.KeySize));
+    other->SetKey(key);
+    other->SetIV(iv);
+    EXPECT_EQ(Decoded(*other, Encoded(*cipher, text)), text) << c.PeerName;
+  }
+}
+
+TEST_F(Cipher, EncryptsMessagesOfTheirOwn) {
+  TCipher_RC4 stream;
+  stream.SetMode(cmECB);
+  stream.GenerateKey();
+  TCipher_Rijndael chain;
+  chain.GenerateKey();
+  chain.GenerateIV();
+  for (TSymmetricAlgorithm* cipher : std::initializer_list<TSymmetricAlgorithm*>{&stream, &chain}) {
+    TBytes first(50, 'x'), second = first;
+    cipher->CodeBuffer(first);
+    cipher->CodeBuffer(second);
+    EXPECT_EQ(first, second);
+    EXPECT_NE(first, TBytes(50, 'x'));
+  }
+}
+
 TEST_F(Cipher, ContinuesAMessageInTheNextCall) {
   for (const TCipherMode mode : {cmCBC, cmCTR})
     for (const auto& c : kCases) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "Base/Errors.h"
+#include "Crypto/Random.h"
 
 namespace kelvorn {
 namespace {
@@ -40,7 +41,15 @@ void TSymmetricAlgorithm::SetKey(TByteView key) {
     throw Exception(Format("Length from Encryption key is invalid.\r\nKeysize for %s must be %d-%d bytes",
                            traits_.ClassName, traits_.KeySizes.MinSize, traits_.KeySizes.MaxSize));
   InitKey(key);
+  keySize_ = key.size();
   initialized_ = true;
+}
+
+TSecretBytes TSymmetricAlgorithm::GenerateKey() {
+  TSecretBytes key(keySize_);
+  TKvRandom::Random(key);
+  SetKey(key);
+  return key;
 }
 
 void TSymmetricAlgorithm::SetIV(TByteView iv) {
@@ -51,6 +60,12 @@ void TSymmetricAlgorithm::SetIV(TByteView iv) {
   }
   std::copy(iv.begin(), iv.end(), vector_.begin());
   feedback_ = vector_;
+}
+
+TBytes TSymmetricAlgorithm::GenerateIV() {
+  TBytes iv = TKvRandom::Random(BlockSize());
+  SetIV(iv);
+  return iv;
 }
 
 const TAEADTag& TSymmetricAlgorithm::AEADTag() const {
@@ -84,6 +99,11 @@ void TSymmetricAlgorithm::DecodeBuffer(std::span<uint8_t> data) {
     case cmGCM:
       return DecodeAuthenticated(data);
   }
+}
+
+void TSymmetricAlgorithm::CodeBuffer(std::span<uint8_t> data) {
+  EncodeBuffer(data);
+  ResetFeedback();
 }
 
 void TSymmetricAlgorithm::EncodeBlocks(std::span<uint8_t> data) {

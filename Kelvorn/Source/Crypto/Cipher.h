@@ -29,19 +29,27 @@ class TSymmetricAlgorithm {
   size_t BlockSize() const { return traits_.BlockSize; }
   const TKeySizes& LegalKeySizes() const { return traits_.KeySizes; }
   bool ValidKeySize(size_t size) const;
+  bool Initialized() const { return initialized_; }  // has a key
 
   TCipherMode Mode() const { return mode_; }
   void SetMode(TCipherMode mode);
   // A key of the wrong size leaves the cipher without one.
   void SetKey(TByteView key);
+  // The size of the key set last; of the largest legal one before that.
+  size_t KeySize() const { return keySize_; }
   // A short vector replaces the start of the present one.
   virtual void SetIV(TByteView iv);
   void ClearIV() { vector_ = feedback_ = {}; }
+  // Set a random key of KeySize() bytes, and a random vector. Whoever decrypts needs them as well.
+  TSecretBytes GenerateKey();
+  TBytes GenerateIV();
 
   // Both work in place. In cmCBC and cmCTR the next call continues the message; in cmGCM each call is a message of
   // its own, which needs a new vector. No mode pads: cmECB takes whole blocks only, the others any size.
   void EncodeBuffer(std::span<uint8_t> data);
   void DecodeBuffer(std::span<uint8_t> data);
+  // Encrypts a message of its own: in cmCBC, and with RC4 in cmECB, the next call begins where this one did.
+  void CodeBuffer(std::span<uint8_t> data);
 
   // For cmGCM: what is authenticated beside the data of each message, the tag of the message encrypted last, and the
   // tag expected of the next one to be decrypted. A message with another tag stays as it is and fails.
@@ -58,7 +66,7 @@ class TSymmetricAlgorithm {
   static constexpr size_t kMaxBlockSize = 64;
   using TBlock = TSecret<std::array<uint8_t, kMaxBlockSize>>;
 
-  explicit TSymmetricAlgorithm(const TTraits& traits) : traits_(traits) {}
+  explicit TSymmetricAlgorithm(const TTraits& traits) : traits_(traits), keySize_(traits.KeySizes.MaxSize) {}
 
   virtual void InitKey(TByteView key) = 0;
   // One block in place.
@@ -69,6 +77,7 @@ class TSymmetricAlgorithm {
   virtual void DecodeBlocks(std::span<uint8_t> data);
   // The next block of what cmCTR and cmGCM add to the data: the vector, encrypted and then counted up.
   virtual void NextKeystream(uint8_t* block);
+  virtual void ResetFeedback() { feedback_ = vector_; }
 
   // The standard GCM suits every cipher with blocks of 16 bytes.
   virtual bool HasAEAD() const { return BlockSize() == 16; }
@@ -76,7 +85,7 @@ class TSymmetricAlgorithm {
   virtual TAEADTag Authenticate(const uint8_t* firstBlock, TByteView aad, TByteView encrypted);
 
   TBlock vector_{};
-  bool initialized_ = false;  // has a key
+  bool initialized_ = false;
 
  private:
   void CheckKey() const;
@@ -91,6 +100,7 @@ class TSymmetricAlgorithm {
   TGHash StartGHash();
 
   TTraits traits_;
+  size_t keySize_;
   TCipherMode mode_ = cmCBC;
   TBlock feedback_{};  // the block that cmCBC adds to the next one
   TAEADTag tag_{};

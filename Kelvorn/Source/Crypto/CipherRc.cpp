@@ -88,13 +88,19 @@ void TCipher_RC4::SetIV(TByteView iv) {
 }
 
 void TCipher_RC4::InitKey(TByteView key) {
-  std::iota(state_.begin(), state_.end(), uint8_t{0});
-  i_ = j_ = 0;
+  std::iota(start_.begin(), start_.end(), uint8_t{0});
+  uint8_t j = 0;
   for (int i = 0; i < 256; ++i) {
-    j_ += state_[i] + key[i % key.size()];
-    std::swap(state_[i], state_[j_]);
+    j += start_[i] + key[i % key.size()];
+    std::swap(start_[i], start_[j]);
   }
-  j_ = 0;
+  ResetFeedback();
+}
+
+void TCipher_RC4::ResetFeedback() {
+  TSymmetricAlgorithm::ResetFeedback();
+  state_ = start_;
+  i_ = j_ = 0;
 }
 
 void TCipher_RC4::EncodeBlocks(std::span<uint8_t> data) {

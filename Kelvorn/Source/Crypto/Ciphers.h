@@ -100,6 +100,7 @@ class TCipher_RC2 final : public TSymmetricAlgorithm {
 
   // How many bits of the keys to come count, at most 1024. Until it is set, the first key sets it to its own size.
   void SetEffectiveKeySize(int bits);
+  int EffectiveKeySize() const { return effectiveKeySize_; }
 
  private:
   void InitKey(TByteView key) override;
@@ -123,8 +124,9 @@ class TCipher_RC4 final : public TSymmetricAlgorithm {
   void DecodeBlocks(std::span<uint8_t> data) override { EncodeBlocks(data); }
   void EncodeBlock(uint8_t* block) override { EncodeBlocks({block, BlockSize()}); }
   void DecodeBlock(uint8_t* block) override { EncodeBlock(block); }
+  void ResetFeedback() override;
 
-  TSecret<std::array<uint8_t, 256>> state_;
+  TSecret<std::array<uint8_t, 256>> state_, start_;
   uint8_t i_, j_;
 };
 
