@@ -90,6 +90,13 @@ TEST(BigInteger, Bits) {
   EXPECT_EQ(value >> 129, TBigInteger(2));
   EXPECT_EQ(value >> 200, TBigInteger());
   EXPECT_EQ(TBigInteger().BitCount(), 0u);
+
+  const TBigInteger high = TBigInteger(1) << 70;
+  EXPECT_EQ((high + 12) & 10, TBigInteger(8));
+  EXPECT_EQ(TBigInteger(10) | (high + 12), high + 14);
+  EXPECT_EQ((high + 12) ^ (high + 10), TBigInteger(6));
+  EXPECT_EQ((high + 12).LongValue(), 12u);
+  EXPECT_EQ(static_cast<int64_t>(TBigInteger(INT64_MIN).LongValue()), INT64_MIN);
 }
 
 TEST(BigInteger, NothingDividesByZero) {

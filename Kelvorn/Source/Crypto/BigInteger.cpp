@@ -2,12 +2,12 @@
 
 #include <algorithm>
 #include <bit>
+#include <functional>
 
 #include "Base/Errors.h"
 #include "Base/Text.h"
 
 namespace kelvorn {
-
 namespace {
 
 using TWords = TBigInteger::TWords;
@@ -140,6 +140,13 @@ TWords Divide(TWords& rest, const TWords& divisor) {
   return quotient;
 }
 
+template <class TOperation>
+TBigInteger Combine(TWords a, const TWords& b, TOperation operation) {
+  a.resize(std::max(a.size(), b.size()));
+  for (size_t i = 0; i < a.size(); ++i) a[i] = operation(a[i], i < b.size() ? b[i] : 0);
+  return TBigInteger(std::move(a));
+}
+
 int DigitValue(char c) {
   if (c >= '0' && c <= '9') return c - '0';
   c = AsciiUpper(c);
@@ -197,6 +204,11 @@ TBytes TBigInteger::GetBytesLE() const {
   return bytes;
 }
 
+uint64_t TBigInteger::LongValue() const {
+  const uint64_t lowest = words_.empty() ? 0 : words_[0];
+  return negative_ ? 0 - lowest : lowest;
+}
+
 std::string TBigInteger::ToString(int radix) const {
   if (radix < 2 || radix > 36) throw EKvError(seInvalidBigIntegerRadix);
   std::string text;
@@ -246,11 +258,14 @@ TBigInteger TBigInteger::Mod(const TBigInteger& modulus) const {
   return TBigInteger(negative_ && !rest.empty() ? Subtract(modulus.words_, rest) : std::move(rest));
 }
 
+TBigInteger operator&(const TBigInteger& a, const TBigInteger& b) {
+  return Combine(a.words_, b.words_, std::bit_and<uint64_t>());
+}
+TBigInteger operator|(const TBigInteger& a, const TBigInteger& b) {
+  return Combine(a.words_, b.words_, std::bit_or<uint64_t>());
+}
 TBigInteger operator^(const TBigInteger& a, const TBigInteger& b) {
-  TWords words = a.words_;
-  words.resize(std::max(words.size(), b.words_.size()));
-  for (size_t i = 0; i < b.words_.size(); ++i) words[i] ^= b.words_[i];
-  return TBigInteger(std::move(words));
+  return Combine(a.words_, b.words_, std::bit_xor<uint64_t>());
 }
 
 TBigInteger TBigInteger::operator<<(size_t bits) const {

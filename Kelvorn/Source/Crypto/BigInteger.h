@@ -40,6 +40,8 @@ class TBigInteger {
   TBytes GetBytesLE() const;
 
   const TWords& Words() const { return words_; }
+  // The lowest 64 bits; of a negative value in two's complement, as a cast to int64_t wants them.
+  uint64_t LongValue() const;
   std::string ToString(int radix = 10) const;
 
   bool IsZero() const { return words_.empty(); }
@@ -59,7 +61,9 @@ class TBigInteger {
   // The remainder in [0, |modulus|), whatever the signs.
   TBigInteger Mod(const TBigInteger& modulus) const;
 
-  // Exclusive or of the magnitudes.
+  // These take the magnitudes.
+  friend TBigInteger operator&(const TBigInteger& a, const TBigInteger& b);
+  friend TBigInteger operator|(const TBigInteger& a, const TBigInteger& b);
   friend TBigInteger operator^(const TBigInteger& a, const TBigInteger& b);
   // Shifts move the magnitude and keep the sign.
   TBigInteger operator<<(size_t bits) const;
