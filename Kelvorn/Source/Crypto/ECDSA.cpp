@@ -1,83 +1,56 @@
 // ECDSA: SEC 1, 4.1.
+#include "ASN1/Compiler.h"
 #include "Base/Errors.h"
 #include "Crypto/CurvesBI.h"
 #include "Crypto/Primes.h"
 
 namespace kelvorn {
-
 namespace {
-
-constexpr uint8_t kDerInteger = 0x02, kDerSequence = 0x30;
-
-void Append(TBytes& out, TByteView bytes) {
-  out.insert(out.end(), bytes.begin(), bytes.end());
-}
-
-// Both forms want a zero byte in front of a number whose top bit is set.
-TBytes SignedBytes(const TBigInteger& value) {
-  return value.GetBytes(value.BitCount() / 8 + 1);
-}
-
-// The signatures of the largest curves have some 150 bytes: one byte of length is always enough.
-void AppendDer(TBytes& out, uint8_t tag, TByteView content) {
-  out.push_back(tag);
-  if (content.size() > 0x7F) out.push_back(0x81);
-  out.push_back(static_cast<uint8_t>(content.size()));
-  Append(out, content);
-}
-
-void AppendSSH(TBytes& out, TByteView content) {
-  uint8_t size[sizeof(uint32_t)];
-  StoreBigEndian<uint32_t>(size, content.size());
-  Append(out, size);
-  Append(out, content);
-}
-
-TByteView Take(TByteView& data, size_t size, TKvErrorCode error) {
-  if (size > data.size()) throw EKvError(error);
-  const TByteView taken = data.first(size);
-  data = data.subspan(size);
-  return taken;
-}
-
-TByteView TakeDer(TByteView& data, uint8_t tag) {
-  if (Take(data, 1, seWrongDataFormat)[0] != tag) throw EKvError(seWrongDataFormat);
-  size_t size = Take(data, 1, seWrongDataFormat)[0];
-  if (size == 0x81)
-    size = Take(data, 1, seWrongDataFormat)[0];
-  else if (size > 0x7F)
-    throw EKvError(seWrongDataFormat);
-  return Take(data, size, seWrongDataFormat);
-}
-
-TByteView TakeSSH(TByteView& data) {
-  const uint32_t size = LoadBigEndian<uint32_t>(Take(data, sizeof(uint32_t), seUnexpectedEOP).data());
-  return Take(data, size, seUnexpectedEOP);
-}
 
 struct TSignature {
   TBigInteger r, s;
 };
 
+void AppendSSH(TBytes& out, const TBigInteger& number) {
+  // A number whose top bit is set needs a zero byte in front.
+  const TBytes bytes = number.GetBytes(number.BitCount() / 8 + 1);
+  out.resize(out.size() + sizeof(uint32_t));
+  StoreBigEndian<uint32_t>(&out[out.size() - sizeof(uint32_t)], bytes.size());
+  out.insert(out.end(), bytes.begin(), bytes.end());
+}
+
+TBigInteger TakeSSH(TByteView& data) {
+  const auto take = [&data](size_t size) {
+    if (size > data.size()) throw EKvError(seUnexpectedEOP);
+    const TByteView taken = data.first(size);
+    data = data.subspan(size);
+    return taken;
+  };
+  return TBigInteger::FromBytes(take(LoadBigEndian<uint32_t>(take(sizeof(uint32_t)).data())));
+}
+
 TBytes Encode(const TSignature& signature, TKvECSignatureFormat format) {
-  const TBytes r = SignedBytes(signature.r), s = SignedBytes(signature.s);
-  TBytes numbers, sequence;
   if (format == sfSSH) {
-    AppendSSH(numbers, r);
-    AppendSSH(numbers, s);
+    TBytes numbers;
+    AppendSSH(numbers, signature.r);
+    AppendSSH(numbers, signature.s);
     return numbers;
   }
-  AppendDer(numbers, kDerInteger, r);
-  AppendDer(numbers, kDerInteger, s);
-  AppendDer(sequence, kDerSequence, numbers);
-  return sequence;
+  TKvASN1Compiler sequence;
+  sequence.Parse(asn1_EC_SIGN_DESC);
+  sequence["R"].SetAsBigInteger(signature.r.GetBytes());
+  sequence["S"].SetAsBigInteger(signature.s.GetBytes());
+  return sequence.Build();
 }
 
 TSignature Decode(TByteView data, TKvECSignatureFormat format) {
-  TByteView numbers = format == sfSSH ? data : TakeDer(data, kDerSequence);
-  const auto take = [&] { return format == sfSSH ? TakeSSH(numbers) : TakeDer(numbers, kDerInteger); };
-  const TBigInteger r = TBigInteger::FromBytes(take());
-  return {r, TBigInteger::FromBytes(take())};
+  if (format == sfSSH) {
+    const TBigInteger r = TakeSSH(data);
+    return {r, TakeSSH(data)};
+  }
+  TKvASN1Compiler sequence;
+  if (!sequence.Parse(asn1_EC_SIGN_DESC, data)) throw EKvError(seWrongDataFormat);
+  return {TBigInteger::FromBytes(sequence["R"].AsBigInteger()), TBigInteger::FromBytes(sequence["S"].AsBigInteger())};
 }
 
 }  // namespace
