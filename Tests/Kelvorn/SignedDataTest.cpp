@@ -63,6 +63,9 @@ TEST_F(SignedData, OfAPeerIsAccepted) {
     const TKvCMSSignedData message = TKvCMSSignedData::Decode(SignByPeer(signer, options));
     EXPECT_EQ(message.ContentInfo().ContentBuffer, kContent);
     EXPECT_EQ(ErrorOf([&] { message.CheckSignature(signer.Certificate); }), seSuccess) << options;
+    const TKvCertificate* found = message.FindSigner(message.Signatures.at(0));
+    ASSERT_NE(found, nullptr) << options;
+    EXPECT_EQ(found->RawData(), signer.Certificate.RawData());
     // What was read can be written again.
     EXPECT_EQ(OpenSSL("cms -verify -noverify -binary -inform DER", message.Encode()), kContent) << options;
   }
@@ -76,6 +79,7 @@ TEST_F(SignedData, TellsWhatWasSigned) {
   EXPECT_EQ(signature.MessageDigest(), OpenSSL("dgst -sha256 -binary", kContent));
   EXPECT_GE(signature.SigningTime(), before);
   EXPECT_EQ(signature.SMIMEAttribute().at(0).OId.Value(), "2.16.840.1.101.3.4.1.42");
+  EXPECT_EQ(TKvCMSSignedData::Decode(SignByPeer(RSA, "-nocerts")).FindSigner(signature), nullptr);
   EXPECT_EQ(TKvCMSSMIMEAttributes(signature.SMIMEAttribute().Encode()).size(), signature.SMIMEAttribute().size());
 }
 

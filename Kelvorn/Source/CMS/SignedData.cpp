@@ -39,6 +39,13 @@ void TKvCMSSignedData::CheckSignature(const TKvCertificate& certificate) const {
   signature->CheckSignature(certificate, contentInfo_.ContentBuffer);
 }
 
+const TKvCertificate* TKvCMSSignedData::FindSigner(const TKvCMSSignature& signature) const {
+  const auto certificate = std::ranges::find_if(Certificates, [&signature](const TKvCertificate& certificate) {
+    return signature.SignerIdentifier.MatchesCertificate(certificate);
+  });
+  return certificate == Certificates.end() ? nullptr : &*certificate;
+}
+
 TBytes TKvCMSSignedData::Encode(bool includeContent) const {
   if (Signatures.empty()) throw EKvError(seDataNotSigned);
   TKvASN1Compiler message;

@@ -18,6 +18,8 @@ class TKvCMSSignedData : public TKvCMSData {
   // Checks the signature that the owner of the certificate made. Fails with seRecipientInfoNotFound without one, and
   // otherwise as TKvCMSSignature does. Whether the certificate can be trusted is another question.
   void CheckSignature(const TKvCertificate& certificate) const;
+  // The certificate of the signer. Null when the message came without it.
+  const TKvCertificate* FindSigner(const TKvCMSSignature& signature) const;
 
   // Without the content, the recipients must have it from elsewhere. Fails with seDataNotSigned.
   TBytes Encode(bool includeContent = true) const;
