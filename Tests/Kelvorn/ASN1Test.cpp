@@ -165,17 +165,39 @@ TEST(ASN1, KeysMatchTheirOwnDescription) {
   const struct {
     TKvASN1Description description;
     const char* options;
+    const char* encryption = "-nocrypt";
   } kinds[] = {
       {asn1_RSA_PKCS8_KEY_DESC, "-algorithm RSA -pkeyopt rsa_keygen_bits:1024"},
+      {asn1_DSA_PKCS8_KEY_DESC, "-paramfile /dev/stdin"},
       {asn1_EC_PKCS8_KEY_DESC, "-algorithm EC -pkeyopt ec_paramgen_curve:P-256"},
       {asn1_Ed25519_PKCS8_KEY_DESC, "-algorithm ED25519"},
+      {asn1_PRIVATE_KEY_PKCS8_PBES2ENC_DESC, "-algorithm ED25519", "-passout pass:secret"},
   };
+  const TBytes dsaParameters = OpenSSL("dsaparam 1024");
   for (const auto& made : kinds) {
-    const TBytes key = OpenSSL("pkcs8 -topk8 -nocrypt -outform DER", OpenSSL(std::string("genpkey ") + made.options));
+    const TBytes key = OpenSSL(std::string("pkcs8 -topk8 -outform DER ") + made.encryption,
+                               OpenSSL(std::string("genpkey ") + made.options, dsaParameters));
     for (const auto& tried : kinds) {
       TKvASN1Compiler compiler;
       EXPECT_EQ(compiler.Parse(tried.description, key), &made == &tried) << made.options;
     }
+  }
+}
+
+TEST(ASN1, ReadsTheNumbersOfCurves) {
+  const struct {
+    std::string curve;
+    const char *element, *value;
+  } cases[] = {
+      {"secp160k1", "PrimeP", "00FFFFFFFFFFFFFFFFFFFFFFFFFFFFFFFEFFFFAC73"},
+      {"sect233k1", "Trinomial", "4A"},
+      {"sect163k1", "k3", "07"},
+  };
+  for (const auto& c : cases) {
+    const TBytes parameters = OpenSSL("ecparam -param_enc explicit -outform DER -name " + c.curve);
+    TKvASN1Compiler compiler;
+    ASSERT_TRUE(compiler.Parse(asn1_EC_DOMAIN_PARAMS_DESC, parameters)) << c.curve;
+    EXPECT_EQ(compiler[c.element].AsString(), c.value);
   }
 }
 
@@ -203,7 +225,6 @@ TEST(ASN1, ReadsNestedEncodings) {
 // What arrives from a server or a file may be damaged or forged. Each change sits in a block of memory of its exact
 // size, so that the address sanitizer sees every step outside.
 TEST(ASN1, SurvivesDamage) {
-  const TBytes whole = NewCertificate("-subj /CN=Host -addext subjectAltName=DNS:a.example,IP:10.0.0.1");
   const auto read = [](const TBytes& data) {
     try {
       TKvASN1Compiler certificate;
@@ -215,15 +236,27 @@ TEST(ASN1, SurvivesDamage) {
       return false;
     }
   };
-  ASSERT_TRUE(read(whole));
-  for (size_t size = 0; size < whole.size(); ++size)
-    EXPECT_FALSE(read(TBytes(whole.begin(), whole.begin() + size))) << size;
-  for (size_t i = 0; i < whole.size(); ++i)
-    for (int value = 0; value < 256; ++value) {
-      TBytes changed = whole;
-      changed[i] = value;
-      read(changed);
+  for (const std::string options : {
+           "ec -pkeyopt ec_paramgen_curve:P-256 -subj /CN=Host -addext subjectAltName=DNS:a.example,IP:10.0.0.1",
+           "ec -pkeyopt ec_paramgen_curve:P-256 -pkeyopt ec_param_enc:explicit -subj /CN=Host",
+           "rsa:1024 -sigopt rsa_padding_mode:pss -days 20000 -subj /CN=Host",
+           "ed25519 -utf8 -multivalue-rdn -subj '/C=US/O=Exämple/CN=Host+emailAddress=a@b.example'",
+       }) {
+    const TBytes whole = OpenSSL("req -x509 -nodes -keyout /dev/null -outform DER -newkey " + options);
+    ASSERT_TRUE(read(whole)) << options;
+    for (size_t size = 0; size < whole.size(); ++size)
+      EXPECT_FALSE(read(TBytes(whole.begin(), whole.begin() + size))) << size;
+    for (size_t i = 0; i < whole.size(); ++i) {
+      // What has a meaning of its own in a length, and what differs from the sound byte in one bit.
+      std::vector<uint8_t> values = {0x00, 0x7F, 0x80, 0x81, 0x84, 0x88, 0xFF};
+      for (int bit = 0; bit < 8; ++bit) values.push_back(whole[i] ^ 1 << bit);
+      for (const uint8_t value : values) {
+        TBytes changed = whole;
+        changed[i] = value;
+        read(changed);
+      }
     }
+  }
 }
 
 TEST(ASN1Values, ObjectIdentifiers) {

@@ -10,9 +10,11 @@ TKvLexemInfo::TKvLexemInfo(const TKvLexemDeclaration& declaration, TKvLexemInfo*
     : declaration_(declaration), parent_(parent), dataType_(declaration.Type), isNull_(!declaration.IsConstant) {}
 
 const TKvLexemInfo::TElements& TKvLexemInfo::Children() {
-  if (children_.empty())
+  if (children_.empty()) {
+    children_.reserve(declaration_.Children.size());
     for (const TKvLexemDeclaration& child : declaration_.Children)
       children_.push_back(std::make_unique<TKvLexemInfo>(child, this));
+  }
   return children_;
 }
 
