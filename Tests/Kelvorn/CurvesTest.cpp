@@ -48,6 +48,14 @@ TPeerKey PeerKey(const TKvECParameters& row, const TKvECData& key) {
   return TPeerKey(made);
 }
 
+TBytes PublicPoint(const TPeerKey& key) {
+  uint8_t* octets = nullptr;
+  const size_t size = EVP_PKEY_get1_encoded_public_key(key.get(), &octets);
+  const TBytes point(octets, octets + size);
+  OPENSSL_free(octets);
+  return point;
+}
+
 TPeerKeyContext Use(const TPeerKey& key, int (*init)(EVP_PKEY_CTX*)) {
   TPeerKeyContext context(EVP_PKEY_CTX_new(key.get(), nullptr));
   EXPECT_EQ(init(context.get()), 1);
@@ -95,15 +103,15 @@ TEST_P(EveryCurve, AgreesWithPeer) {
   EXPECT_EQ(Hex(row.Gy), y.Value());
 
   const TKvCustomECCryptography& curve = ECCryptography(row.ECName);
-  const TKvECData ours = curve.GenerateKeyPair(), other = curve.GenerateKeyPair();
-  const TPeerKey peerOurs = PeerKey(row, ours), peerOther = PeerKey(row, other);
-  ASSERT_TRUE(peerOurs && peerOther);
+  const TKvECData ours = curve.GenerateKeyPair();
+  const TPeerKey peerOurs = PeerKey(row, ours), other(EVP_EC_gen(OBJ_nid2sn(CurveNid(row))));
+  ASSERT_TRUE(peerOurs && other);
 
   // Longer than the order on most curves, and there seldom cut at a whole byte.
   const TBytes hash = TKvRandom::Random(64);
   EXPECT_TRUE(PeerVerifies(peerOurs, hash, curve.SignHash(hash, ours)));
   EXPECT_TRUE(curve.VerifyHash(hash, PeerSigns(peerOurs, hash), ours.PublicPoint));
-  EXPECT_EQ(curve.SharedSecret(ours.PrivateKoef, other.PublicPoint), PeerDerives(peerOther, peerOurs));
+  EXPECT_EQ(curve.SharedSecret(ours.PrivateKoef, PublicPoint(other)), PeerDerives(other, peerOurs));
 }
 
 INSTANTIATE_TEST_SUITE_P(Curves, EveryCurve,

@@ -7,9 +7,9 @@
 using namespace kelvorn;
 
 TEST(Primes, JudgesNumbers) {
-  const TBigInteger rfc3526 = [] {
+  const TBigInteger rfc2409 = [] {
     const TPeerNumber prime;
-    return BN_get_rfc3526_prime_1536(prime), prime.Value();
+    return BN_get_rfc2409_prime_1024(prime), prime.Value();
   }();
   const struct {
     TBigInteger value;
@@ -23,9 +23,9 @@ TEST(Primes, JudgesNumbers) {
       {4012013, true},
       // A Carmichael number without a small factor: it passes Fermat's test for every base prime to it.
       {TBigInteger(2221) * 4441 * 6661, false},
-      {rfc3526, true},
-      {rfc3526 * rfc3526, false},
-      {rfc3526 + 2, false},
+      {rfc2409, true},
+      {rfc2409 * rfc2409, false},
+      {rfc2409 + 2, false},
   };
   for (const auto& c : cases) EXPECT_EQ(IsProbablePrime(c.value, 20), c.isPrime) << c.value.ToString();
   for (int i = 0; i < 3000; ++i)
