@@ -23,7 +23,8 @@ TKvDistinguishedName Name(std::initializer_list<std::pair<const char*, const cha
 }  // namespace
 
 TEST(DistinguishedName, ReadsAndWritesTheBytesOfCertificates) {
-  const TBytes certificate = NewCertificate("-utf8 -multivalue-rdn -subj '/C=US/O=Exämple/CN=Host+emailAddress=a@b.example'");
+  const TBytes certificate =
+      NewCertificate("-utf8 -multivalue-rdn -subj '/C=US/O=Exämple/CN=Host+emailAddress=a@b.example'");
   TKvASN1Compiler compiler;
   ASSERT_TRUE(compiler.Parse(asn1_CERTIFICATE_DESC, certificate));
   const TByteView encoded = compiler["Subject"].EncodedData();

@@ -3,6 +3,7 @@
 #include "Base/Errors.h"
 
 namespace kelvorn {
+
 TKvCMSRecipientInfo::TKvCMSRecipientInfo(TKvASN1AlgorithmIdentifier algorithm, TBytes encryptedKey)
     : KeyEncryptionAlgorithmIdentifier(std::move(algorithm)), EncryptedKey(std::move(encryptedKey)) {}
 

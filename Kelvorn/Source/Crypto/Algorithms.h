@@ -106,7 +106,7 @@ enum class TKvSignatureAlgorithm : uint8_t {
 };
 using enum TKvSignatureAlgorithm;
 
-// What RSA puts around a message: pmPKCS1 and pmPSS to sign it, pmPKCS2 (PKCS #1, block type 2) and pmOAEP to encrypt.
+// What RSA puts around a message: pmPKCS1 or pmPSS to sign it, pmPKCS2 (PKCS #1, type 2) or pmOAEP to encrypt it.
 enum class TKvPaddingMode : uint8_t { pmPKCS1, pmPKCS2, pmOAEP, pmPSS, pmNone };
 using enum TKvPaddingMode;
 

@@ -3,7 +3,6 @@
 #include "Base/Errors.h"
 
 namespace kelvorn {
-
 namespace {
 
 using TWords = TBigInteger::TWords;

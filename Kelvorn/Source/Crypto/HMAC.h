@@ -21,7 +21,7 @@ class THMAC final : public THashAlgorithm {
   void FeedKey(uint8_t pad);
 
   std::unique_ptr<THashAlgorithm> hash_;
-  std::vector<uint8_t, TWipingAllocator<uint8_t>> key_;  // as long as a block
+  TSecretBytes key_;  // as long as a block
 };
 
 }  // namespace kelvorn

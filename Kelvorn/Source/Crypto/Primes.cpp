@@ -7,7 +7,6 @@
 #include "Crypto/Random.h"
 
 namespace kelvorn {
-
 namespace {
 
 constexpr bool IsSmallPrime(uint32_t value) {
