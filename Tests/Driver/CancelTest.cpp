@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "Support/Client.h"
+#include "Support/ScriptedServer.h"
 
 using namespace std::chrono_literals;
 
@@ -57,6 +58,26 @@ TEST(Cancel, EndsAResultThatIsBeingRead) {
   });
   EXPECT_LT(time, 1s);
   EXPECT_EQ(client.Ask("SELECT 1"), (TTextRows{{"1"}}));
+}
+
+TEST(Timeout, EndsAQueryAndKeepsItsAnswerFromTheNextOne) {
+  TClient client;
+  const TStatement statement(client);
+  SQLSetStmtAttr(statement.Handle(), SQL_ATTR_QUERY_TIMEOUT, reinterpret_cast<SQLPOINTER>(1), 0);
+  for (const char* sql : {"SELECT SLEEP(30)", "SELECT 7, SLEEP(30)", "DO SLEEP(30)"}) {
+    EXPECT_EQ(FailureOf([&] { statement.Execute(sql); }), "HYT00") << sql;
+    statement.Execute("SELECT 'next'");
+    EXPECT_EQ(statement.Rows(), (TTextRows{{"next"}})) << sql;
+    SQLFreeStmt(statement.Handle(), SQL_CLOSE);
+  }
+}
+
+TEST(Timeout, EndsALoginThatNobodyAnswers) {
+  const TScriptedServer server({[](TScriptedClient& client) { client.StaySilent(); }});
+  const auto start = std::chrono::steady_clock::now();
+  EXPECT_EQ(FailureOf([&] { TClient client("Connection Timeout=1;Port=" + std::to_string(server.Port())); }),
+            "08001");
+  EXPECT_LT(std::chrono::steady_clock::now() - start, 3s);
 }
 
 }  // namespace

@@ -45,6 +45,19 @@ TEST(Session, CommitsWithAnOpenCursor) {
   client.Run("DROP TABLE session_commit");
 }
 
+TEST(Session, StaysInManualCommitWhenAStatementEndsTheTransaction) {
+  TClient client;
+  client.SetAutoCommit(false);
+  client.Run("CREATE OR REPLACE TABLE session_manual (a INT) ENGINE=InnoDB");  // which commits
+  client.Run("INSERT INTO session_manual VALUES (1)");
+  client.Rollback();
+  EXPECT_EQ(client.Ask("SELECT * FROM session_manual"), TTextRows());
+  client.SetAutoCommit(true);
+  client.Run("INSERT INTO session_manual VALUES (2)");
+  EXPECT_EQ(TClient().Ask("SELECT * FROM session_manual"), (TTextRows{{"2"}}));
+  client.Run("DROP TABLE session_manual");
+}
+
 TEST(Session, RefusesToDisconnectInATransaction) {
   TClient client;
   client.SetAutoCommit(false);

@@ -34,18 +34,21 @@ TClient::TClient(const std::string& keywords, SQLINTEGER odbcVersion) {
   SQLSetEnvAttr(environment_, SQL_ATTR_ODBC_VERSION, reinterpret_cast<SQLPOINTER>(static_cast<SQLLEN>(odbcVersion)),
                 0);
   SQLAllocHandle(SQL_HANDLE_DBC, environment_, &connection_);
-  const TTestServer& server = TestServer();
-  const std::string text = "Driver=Quelta MySQL;Server=" + server.Host + ";Port=" + std::to_string(server.Port) +
-                           ";UID=" + server.User + ";PWD=" + server.Password + ";Database=test;" + keywords;
   try {
-    CheckHandle(
-        SQL_HANDLE_DBC, connection_,
-        SQLDriverConnect(connection_, nullptr, Chars(text), SQL_NTS, nullptr, 0, nullptr, SQL_DRIVER_NOPROMPT));
+    Connect(keywords);
   } catch (const TOdbcFailure&) {
     SQLFreeHandle(SQL_HANDLE_DBC, connection_);
     SQLFreeHandle(SQL_HANDLE_ENV, environment_);
     throw;
   }
+}
+
+void TClient::Connect(const std::string& keywords) {
+  const TTestServer& server = TestServer();
+  const std::string text = "Driver=Quelta MySQL;Server=" + server.Host + ";Port=" + std::to_string(server.Port) +
+                           ";UID=" + server.User + ";PWD=" + server.Password + ";Database=test;" + keywords;
+  CheckHandle(SQL_HANDLE_DBC, connection_,
+              SQLDriverConnect(connection_, nullptr, Chars(text), SQL_NTS, nullptr, 0, nullptr, SQL_DRIVER_NOPROMPT));
   connectWarning_ = Record(SQL_HANDLE_DBC, connection_, 1).State;
 }
 

@@ -24,6 +24,8 @@ class TClient {
   // The keywords come on top of those that lead to the test server, and win. Throws what the connect reports.
   explicit TClient(const std::string& keywords = {}, SQLINTEGER odbcVersion = SQL_OV_ODBC3);
   ~TClient();
+  // Again, after SQLDisconnect.
+  void Connect(const std::string& keywords = {});
   TClient(const TClient&) = delete;
 
   SQLHDBC Handle() const { return connection_; }

@@ -30,14 +30,14 @@ SQLRETURN GetConnectAttr(SQLHDBC handle, SQLINTEGER attribute, SQLPOINTER value,
       case SQL_ATTR_ACCESS_MODE:
         return answer(connection.IsReadOnly() ? SQL_MODE_READ_ONLY : SQL_MODE_READ_WRITE);
       case SQL_ATTR_AUTOCOMMIT:
-        return answer(connection.AutoCommit() ? SQL_AUTOCOMMIT_ON : SQL_AUTOCOMMIT_OFF);
+        return answer(connection.Engine.AutoCommit() ? SQL_AUTOCOMMIT_ON : SQL_AUTOCOMMIT_OFF);
       case SQL_ATTR_LOGIN_TIMEOUT:
       case SQL_ATTR_CONNECTION_TIMEOUT:
         return answer(connection.Timeout());
       case SQL_ATTR_TXN_ISOLATION:
         return answer(connection.TransactionIsolation());
       case SQL_ATTR_CONNECTION_DEAD:
-        return answer(connection.IsConnected() ? SQL_CD_FALSE : SQL_CD_TRUE);
+        return answer(connection.Engine.IsAlive() ? SQL_CD_FALSE : SQL_CD_TRUE);
       case SQL_ATTR_AUTO_IPD:
         return answer(SQL_FALSE);
       case SQL_ATTR_METADATA_ID:
@@ -59,7 +59,7 @@ SQLRETURN SetConnectAttr(SQLHDBC handle, SQLINTEGER attribute, SQLPOINTER value,
         connection.SetReadOnly(number == SQL_MODE_READ_ONLY);
         break;
       case SQL_ATTR_AUTOCOMMIT:
-        connection.SetAutoCommit(number == SQL_AUTOCOMMIT_ON);
+        connection.Engine.SetAutoCommit(number == SQL_AUTOCOMMIT_ON);
         break;
       case SQL_ATTR_LOGIN_TIMEOUT:
       case SQL_ATTR_CONNECTION_TIMEOUT:

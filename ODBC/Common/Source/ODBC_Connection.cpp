@@ -75,12 +75,6 @@ rynx::TFieldContext TODBCConnection::FieldContext() const {
   return {mapRules_, settings_.UseUnicode, Engine.MaxCharacterBytes()};
 }
 
-void TODBCConnection::SetAutoCommit(bool on) {
-  if (on == autoCommit_) return;
-  if (on) Engine.Commit();
-  autoCommit_ = on;
-}
-
 void TODBCConnection::SetTransactionIsolation(SQLUINTEGER isolation) {
   transactionIsolation_ = isolation;
   Engine.SetIsolationLevel(LevelOf(isolation));
@@ -105,14 +99,6 @@ void TODBCConnection::SetReadOnly(bool on) {
 void TODBCConnection::SetCurrentCatalog(const std::string& name) {
   if (IsConnected()) Engine.SetDatabase(name);
   settings_.Database = attributes_.Database = name;
-}
-
-bool TODBCConnection::StartImplicitTransaction() {
-  return !AutoCommit() && Engine.StartTransaction(LevelOf(transactionIsolation_));
-}
-
-void TODBCConnection::RollbackImplicitTransaction() {
-  Engine.Rollback();
 }
 
 }  // namespace odbc

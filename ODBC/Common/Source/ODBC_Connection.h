@@ -37,8 +37,6 @@ class TODBCConnection : public TODBCObject {
   const rynx::TFormatSettings& Formats() const { return formats_; }
 
   // Attributes.
-  bool AutoCommit() const { return autoCommit_; }
-  void SetAutoCommit(bool on);  // commits first when it goes on
   SQLUINTEGER TransactionIsolation() const { return transactionIsolation_; }
   void SetTransactionIsolation(SQLUINTEGER isolation);
   SQLUINTEGER Timeout() const { return settings_.ConnectionTimeout; }
@@ -56,12 +54,6 @@ class TODBCConnection : public TODBCObject {
   const std::string& Server() const { return settings_.Server; }
   const std::string& DataSourceName() const;
 
-  // For statements: begins the transaction that they need in manual-commit mode, unless it runs already.
-  // Answers whether it began one.
-  bool StartImplicitTransaction();
-  // Takes back what StartImplicitTransaction began.
-  void RollbackImplicitTransaction();
-
   rynx::TMySQLConnection Engine;
   TChildren<TODBCStatement> Statements;
   TChildren<TAppDescriptors> Descriptors;
@@ -71,7 +63,6 @@ class TODBCConnection : public TODBCObject {
   TODBCSettings settings_;
   rynx::TMyMapRules mapRules_;
   rynx::TFormatSettings formats_;
-  bool autoCommit_ = true;
   SQLUINTEGER transactionIsolation_ = SQL_TXN_READ_COMMITTED;
 };
 

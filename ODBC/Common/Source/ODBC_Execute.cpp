@@ -29,7 +29,7 @@ SQLRETURN TODBCStatement::Execute(bool mayPrepare) {
   rowCount_ = 0;
   if (ipd_.ArrayStatusPtr) std::fill_n(ipd_.ArrayStatusPtr, sets, SQL_PARAM_UNUSED);
 
-  const bool began = Connection().StartImplicitTransaction();
+  const bool began = Connection().Engine.StartTransaction();
   try {
     batch_.Start(sets, mayPrepare && !text_.HasSeveralStatements && (ChangesRows() || sets > 1));
     return RunSets();
@@ -37,7 +37,7 @@ SQLRETURN TODBCStatement::Execute(bool mayPrepare) {
     state_ = ssExecuted;
     if (began) {
       MarkSets(0, set_, SQL_PARAM_ERROR);
-      Connection().RollbackImplicitTransaction();
+      Connection().Engine.Rollback();
     }
     throw;
   }

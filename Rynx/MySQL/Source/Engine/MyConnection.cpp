@@ -12,9 +12,9 @@ namespace {
 
 using kelvorn::Exception;
 
-std::string_view LevelName(TZnIsolationLevel level) {
-  constexpr std::string_view kNames[] = {"READ UNCOMMITTED", "READ COMMITTED", "REPEATABLE READ", "SERIALIZABLE"};
-  return kNames[static_cast<size_t>(level)];
+std::string IsolationSQL(TZnIsolationLevel level) {
+  constexpr const char* kNames[] = {"READ UNCOMMITTED", "READ COMMITTED", "REPEATABLE READ", "SERIALIZABLE"};
+  return std::string("SET SESSION TRANSACTION ISOLATION LEVEL ") + kNames[static_cast<size_t>(level)];
 }
 
 // What follows a comma is a name of shared memory, which is not to be had here.
@@ -84,13 +84,14 @@ void TMySQLConnection::Connect(const TMySQLSettings& settings) {
   prologue_.clear();
   // Servers may be set to ignore the character set of the login. The server gives up on an application that pauses in
   // the middle of a result; a minute is short for that.
-  const std::string setup = "SET NAMES " + options_.Charset + ", net_write_timeout = 3600";
+  const std::string setup =
+      "SET NAMES " + options_.Charset + ", net_write_timeout = 3600, autocommit = " + (autoCommit_ ? "1" : "0");
   try {
     if (settings.Charset.empty())
       Precede(setup);
     else
       Execute(setup);  // a name that the server does not know ends the connect
-    if (isolationLevel_ != ilReadCommitted) SetIsolationLevel(isolationLevel_);
+    if (isolationLevel_ != ilReadCommitted || !autoCommit_) Precede(IsolationSQL(isolationLevel_));
     if (readOnly_) Execute(AccessModeSQL(true));
   } catch (...) {
     api_->Close();
@@ -166,7 +167,7 @@ void TMySQLConnection::SetDatabase(const std::string& name) {
 }
 
 void TMySQLConnection::SetIsolationLevel(TZnIsolationLevel level) {
-  if (IsConnected()) Execute("SET SESSION TRANSACTION ISOLATION LEVEL " + std::string(LevelName(level)));
+  if (IsConnected()) Execute(IsolationSQL(level));
   isolationLevel_ = level;
 }
 
@@ -184,19 +185,33 @@ std::string TMySQLConnection::AccessModeSQL(bool readOnly) const {
   return readOnly ? "SET SESSION TRANSACTION READ ONLY" : "SET SESSION TRANSACTION READ WRITE";
 }
 
-bool TMySQLConnection::StartTransaction(TZnIsolationLevel level) {
-  const std::lock_guard guard(prologueLock_);
-  if (InTransaction()) return false;
-  Precede("SET TRANSACTION ISOLATION LEVEL " + std::string(LevelName(level)));
-  Precede("BEGIN");
-  inTransaction_ = true;
-  return true;
+void TMySQLConnection::SetAutoCommit(bool on) {
+  if (on == autoCommit_) return;
+  if (on) Commit();
+  if (IsConnected()) {
+    if (!on) Precede(IsolationSQL(isolationLevel_));
+    Precede(on ? "SET autocommit = 1" : "SET autocommit = 0");
+  }
+  autoCommit_ = on;
 }
 
+void TMySQLConnection::Commit() {
+  if (!inTransaction_) return;
+  if (IsConnected()) return EndTransaction("COMMIT");
+  inTransaction_ = false;
+  throw EMySqlException(2006);
+}
+
+void TMySQLConnection::Rollback() {
+  if (InTransaction()) EndTransaction("ROLLBACK");
+  inTransaction_ = false;
+}
+
+// However long it takes: given up half-way, nobody could say what has become of the transaction.
 void TMySQLConnection::EndTransaction(std::string_view sql) {
-  const std::lock_guard guard(prologueLock_);
-  if (!InTransaction()) return;
-  Execute(sql);
+  const auto answer = Query(sql, 0);
+  while (answer->NextResult()) {
+  }
   inTransaction_ = false;
 }
 

@@ -25,6 +25,8 @@ class TMySQLConnection {
   void Connect(const TMySQLSettings& settings);
   void Disconnect();
   bool IsConnected() const { return api_->Connected(); }
+  // Also notices that the server has gone since the last statement, without asking it.
+  bool IsAlive() { return api_->Alive(); }
 
   // Runs the text and hands out its answer.
   std::unique_ptr<TMySqlAnswer> Query(std::string_view sql, TMySqlPatience patience);
@@ -46,12 +48,16 @@ class TMySQLConnection {
   void SetIsolationLevel(TZnIsolationLevel level);
   void SetReadOnly(bool on);
 
-  // The transaction that the driver itself began. It ends with a lost connection.
+  // With manual commit the server begins transactions by itself: with the next statement, also after one that ended
+  // the transaction, such as CREATE TABLE or the loser of a deadlock.
+  bool AutoCommit() const { return autoCommit_; }
+  void SetAutoCommit(bool on);  // commits first when it goes on
+  // Before each statement of the application: answers whether a transaction begins with it.
+  bool StartTransaction() { return !autoCommit_ && !inTransaction_.exchange(true); }
   bool InTransaction() const { return inTransaction_ && IsConnected(); }
-  // Begins one unless it runs already; answers whether it began one.
-  bool StartTransaction(TZnIsolationLevel level);
-  void Commit() { EndTransaction("COMMIT"); }
-  void Rollback() { EndTransaction("ROLLBACK"); }
+  // Throws when the transaction was lost with the connection.
+  void Commit();
+  void Rollback();
 
   const TMySQLVersion& Version() const { return version_; }
   const std::string& Charset() const { return options_.Charset; }
@@ -73,10 +79,11 @@ class TMySQLConnection {
   std::atomic<bool> isDatabaseChanged_ = false;  // by a USE since it was last asked for
   TZnIsolationLevel isolationLevel_ = ilReadCommitted;
   bool readOnly_ = false;
+  std::atomic<bool> autoCommit_ = true;
   std::atomic<bool> inTransaction_ = false;
 
-  // Statements of our own that wait for the next one of the application, to travel with it: setting up a session and
-  // beginning a transaction cost no round trip. No other statement may overtake them.
+  // Statements of our own that wait for the next one of the application, to travel with it: setting up a session
+  // costs no round trip. No other statement may overtake them.
   std::recursive_mutex prologueLock_;
   std::atomic<int> prologueStatements_ = 0;
   std::string prologue_;

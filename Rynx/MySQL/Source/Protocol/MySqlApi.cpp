@@ -24,6 +24,10 @@ bool TMySQLAPIDirect::Connected() const {
   return session_ && session_->Connected();
 }
 
+bool TMySQLAPIDirect::Alive() {
+  return session_ && session_->Alive();
+}
+
 const std::shared_ptr<TMySqlSession>& TMySQLAPIDirect::Session() const {
   if (!session_) throw EMySqlException(2006);
   return session_;

@@ -116,6 +116,8 @@ class TMySQLAPI {
   virtual void Close() = 0;
   // False once the connection is lost, too: commands then fail with 2006.
   virtual bool Connected() const = 0;
+  // The same, but looks whether the server has closed the connection since the last command.
+  virtual bool Alive() = 0;
 
   // Runs a text of one or several statements.
   virtual std::unique_ptr<TMySqlAnswer> Query(std::string_view sql, TMySqlPatience patience) = 0;
@@ -148,6 +150,7 @@ class TMySQLAPIDirect : public TMySQLAPI {
   void Connect(const TMySqlOptions& options) override;
   void Close() override;
   bool Connected() const override;
+  bool Alive() override;
 
   std::unique_ptr<TMySqlAnswer> Query(std::string_view sql, TMySqlPatience patience) override;
   std::unique_ptr<TMySqlPrepared> Prepare(std::string_view sql, TMySqlPatience patience) override;

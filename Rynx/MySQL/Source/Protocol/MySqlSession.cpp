@@ -205,6 +205,18 @@ void TMySqlSession::Cancel(const std::atomic<bool>& mark) {
   }
 }
 
+bool TMySqlSession::Alive() {
+  const std::unique_lock lock(mutex_, std::try_to_lock);
+  if (!lock || !connected_) return connected_;
+  if (current_) {
+    const std::unique_lock wire(current_->lock_, std::try_to_lock);
+    if (!wire || current_->awaited_ != TAnswerStream::awNothing) return connected_;
+  }
+  // Whatever comes without being asked for is a farewell.
+  if (login_.Net.WaitForData(0)) Break();
+  return connected_;
+}
+
 void TMySqlSession::Close() {
   std::lock_guard lock(mutex_);
   const auto answer = std::move(current_);

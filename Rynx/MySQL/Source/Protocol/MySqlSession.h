@@ -86,6 +86,7 @@ class TMySqlSession {
 
   void Close();
   bool Connected() const { return connected_; }
+  bool Alive();
 
   const TLogin& Login() const { return login_; }
   int ShortTimeout() const { return shortTimeout_; }
