@@ -218,6 +218,8 @@ TEST(ODBCConverters, DatesTimesAndGuids) {
       {dtODBCTime, time, dtVarBytes, csSuccess, time},
       {dtAStr, "10:20:30.5", dtODBCTime, csSuccess, time},
       {dtAStr, "2024-03-07 10:20:30", dtODBCTime, csDataTruncated, time},
+      {dtAStr, "838:59:59", dtODBCTime, csSuccess, Of(TODBCTime{838, 59, 59})},
+      {dtAStr, "838:60:00", dtODBCTime, csInvalidDateTimeValue, midnight},
       {dtAStr, "abc", dtODBCTime, csInvalidDateTimeValue, midnight},
       {dtTime, "10:20:30", dtODBCTime, csSuccess, time},
       {dtSQLTimeStamp, "1899-12-30 10:20:30", dtODBCTime, csSuccess, time},

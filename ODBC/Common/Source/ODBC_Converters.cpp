@@ -1,6 +1,7 @@
 #include "ODBC_Converters.h"
 
 #include <algorithm>
+#include <charconv>
 
 #include "Convert/ConvertDate.h"
 #include "Convert/ConvertNumber.h"
@@ -157,6 +158,21 @@ TConvertStatus ToBit(const T& number, uint8_t& bit) {
   return status;
 }
 
+// Also what the server's times can be and those of the calendar can't: longer than a day.
+TConvertStatus ToTime(std::string_view text, TODBCTime& to, const TFormatSettings& settings) {
+  constexpr uint16_t kLongest = 838;
+  const TConvertStatus status = ConvertDate(text, to, settings);
+  text = TrimNumber(text);
+  uint16_t hours = 0;
+  const char* const end = text.data() + text.size();
+  const char* const minutes = std::from_chars(text.data(), end, hours).ptr;
+  if (status == csSuccess || hours < 24 || hours > kLongest) return status;
+  TODBCTime rest;
+  if (ConvertDate("0" + std::string(minutes, end), rest, settings) != csSuccess) return status;
+  to = {hours, rest.Minute, rest.Second};
+  return csSuccess;
+}
+
 template <class T>
 TConvertStatus NumberToInterval(const T& number, TInterval& to) {
   int64_t whole;
@@ -193,8 +209,10 @@ TConvertStatus ConvertToODBC(TConvertInfo& info) {
   } else if constexpr (Dest == dtODBCGuid) {
     status = ConvertGuid(source, value);
     value = SwapGuidFields(value);
-  } else if constexpr (Dest == dtODBCDate || Dest == dtODBCTime) {
+  } else if constexpr (Dest == dtODBCDate) {
     status = ConvertDate(source, value, *info.FormatSettingsPtr);
+  } else if constexpr (Dest == dtODBCTime) {
+    status = ToTime(source, value, *info.FormatSettingsPtr);
   } else if constexpr (Dest == dtBit) {
     status = ToBit(NumberOf(source), value);
   } else if constexpr (!IsInterval(Dest)) {
