@@ -19,6 +19,10 @@ TKvASN1Compiler TKvCertificate::Elements() const {
   return elements;
 }
 
+TKvDistinguishedName TKvCertificate::SubjectName() const {
+  return TKvDistinguishedName(Elements()["Subject"]);
+}
+
 TKvKey TKvCertificate::Key() const {
   return privateKey_ ? *privateKey_ : TKvKey::Public(Elements()["SubjectPublicKeyInfo"].EncodedData());
 }

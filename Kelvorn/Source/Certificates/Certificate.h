@@ -21,6 +21,7 @@ class TKvCertificate {
   // What follows is decoded anew each time, so that a certificate with an unknown key or a broken extension can still
   // be read otherwise.
 
+  TKvDistinguishedName SubjectName() const;
   // The private key, else the public one.
   TKvKey Key() const;
   TKvExtensions Extensions() const;
