@@ -72,6 +72,11 @@ TEST(ASN1, BuildsStructures) {
   signature["S"].SetAsBigInteger(HexToBytes("ff"));
   EXPECT_EQ(Hex(signature.Build()), "30 07 02 01 01 02 02 00 ff");
 
+  TKvASN1Compiler constraints;
+  constraints.Parse(asn1_BASIC_CONSTRAINTS2_EXTENSION_DESC);
+  constraints["CA"].SetAsBoolean(true);
+  EXPECT_EQ(Hex(constraints.Build()), "30 03 01 01 ff");
+
   TKvASN1Compiler empty;
   empty.Parse(asn1_RSASSA_PSS_PARAMS_DESC);
   EXPECT_EQ(Hex(empty.Build()), "30 00");
@@ -280,7 +285,7 @@ TEST(ASN1Values, Texts) {
     const char* content;
   } cases[] = {
       {dtInteger, "00FF", "00 ff"},      {dtBit, "A5", "00 a5"},
-      {dtOctetString, "0a 1b", "0a 1b"}, {dtBoolean, "True", "01"},
+      {dtOctetString, "0a 1b", "0a 1b"}, {dtBoolean, "True", "ff"},
       {dtUTF8String, "ü", "c3 bc"},      {dtTeletexString, "ü", "fc"},
       {dtBMPString, "ü", "00 fc"},       {dtUniversalString, "ü😀", "00 00 00 fc 00 01 f6 00"},
   };

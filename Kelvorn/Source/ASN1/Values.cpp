@@ -143,7 +143,7 @@ bool DecodeBoolean(TKvASN1DataType type, TByteView content) {
 
 TBytes EncodeBoolean(TKvASN1DataType type, bool value) {
   CheckType(type, {dtBoolean});
-  return {value};
+  return {static_cast<uint8_t>(value ? 0xFF : 0)};
 }
 
 int64_t DecodeInteger(TKvASN1DataType type, TByteView content) {
