@@ -89,6 +89,7 @@ TEST(BigInteger, Bits) {
   EXPECT_TRUE(value.GetBit(130) && value.GetBit(2) && !value.GetBit(1) && !value.GetBit(1000));
   EXPECT_EQ(value >> 129, TBigInteger(2));
   EXPECT_EQ(value >> 200, TBigInteger());
+  EXPECT_TRUE(value.IsOdd() && !(value + 1).IsOdd() && !TBigInteger().IsOdd());
   EXPECT_EQ(TBigInteger().BitCount(), 0u);
 
   const TBigInteger high = TBigInteger(1) << 70;

@@ -141,7 +141,9 @@ TEST_F(Cipher, MakesKeysAndVectors) {
   for (const auto& c : kCases) {
     const auto cipher = c.Create(), other = c.Create();
     EXPECT_EQ(cipher->KeySize(), cipher->LegalKeySizes().MaxSize);
+    EXPECT_FALSE(cipher->Initialized());
     cipher->SetKey(TBytes(c.KeySize));
+    EXPECT_TRUE(cipher->Initialized());
     const TSecretBytes key = cipher->GenerateKey();
     const TBytes iv = cipher->GenerateIV(), text(2 * cipher->BlockSize());
     EXPECT_EQ(key.size(), c.KeySize);
@@ -267,6 +269,7 @@ TEST_F(Cipher, Rc2KeepsItsEffectiveKeySize) {
   kept.SetMode(cmECB);
   kept.SetKey(TKvRandom::Random(8));
   kept.SetKey(key);
+  EXPECT_EQ(kept.EffectiveKeySize(), 64);
   set.SetMode(cmECB);
   set.SetEffectiveKeySize(64);
   set.SetKey(key);
