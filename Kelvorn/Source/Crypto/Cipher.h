@@ -35,7 +35,7 @@ class TSymmetricAlgorithm {
   void SetMode(TCipherMode mode);
   // A key of the wrong size leaves the cipher without one.
   void SetKey(TByteView key);
-  // The size of the key set last; of the largest legal one before that.
+  // Of the key set last, and before that of the largest legal one.
   size_t KeySize() const { return keySize_; }
   // A short vector replaces the start of the present one.
   virtual void SetIV(TByteView iv);
