@@ -1,7 +1,6 @@
 #include "Engine/MyConnection.h"
 
 #include <algorithm>
-#include <tuple>
 
 #include "Base/Text.h"
 #include "Protocol/MySqlApi.h"
@@ -22,8 +21,11 @@ std::string HostOf(const std::string& server) {
   return server.substr(0, server.find(','));
 }
 
-// The name becomes part of a statement.
+constexpr const char* kRaw = "binary";  // texts come and go as the bytes that they are stored in
+
+// The character set that the application asks for, or nothing. The name becomes part of a statement.
 std::string CharsetOf(const TMySQLSettings& settings) {
+  if (settings.UseUnicode) return {};
   std::string charset = kelvorn::ToLower(settings.Charset);
   const bool isName = std::all_of(charset.begin(), charset.end(), [](char c) {
     return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '_';
@@ -47,7 +49,7 @@ TMySqlOptions OptionsOf(const TMySQLSettings& settings) {
   options.User = settings.Username;
   options.Password = settings.Password;
   options.Database = settings.Database;
-  if (!settings.Charset.empty()) options.Charset = CharsetOf(settings);
+  if (CharsetOf(settings) == kRaw) options.Charset = kRaw;
   options.ConnectTimeout = settings.ConnectionTimeout;
   options.Compress = settings.Compress;
   options.Interactive = settings.Interactive;
@@ -82,12 +84,13 @@ void TMySQLConnection::Connect(const TMySQLSettings& settings) {
   version_ = ParseMySQLVersion(api_->ServerVersion());
   prologueStatements_ = 0;
   prologue_.clear();
-  // Servers may be set to ignore the character set of the login. The server gives up on an application that pauses in
-  // the middle of a result; a minute is short for that.
+  if (options_.Charset != kRaw && !version_.IsAtLeast(5, 5, 3)) options_.Charset = "utf8";
+  const std::string charset = CharsetOf(settings);
+  // The server gives up on an application that pauses in the middle of a result; a minute is short for that.
   const std::string setup =
-      "SET NAMES " + options_.Charset + ", net_write_timeout = 3600, autocommit = " + (autoCommit_ ? "1" : "0");
+      CharsetSQL(charset) + ", net_write_timeout = 3600, autocommit = " + (autoCommit_ ? "1" : "0");
   try {
-    if (settings.Charset.empty())
+    if (charset.empty())
       Precede(setup);
     else
       Execute(setup);  // a name that the server does not know ends the connect
@@ -97,6 +100,14 @@ void TMySQLConnection::Connect(const TMySQLSettings& settings) {
     api_->Close();
     throw;
   }
+}
+
+// We speak UTF-8 with every server, whatever character set the application asks for: the server turns literals into
+// it. So no text can be taken for another, or end its literal, in a character set where bytes have several meanings.
+std::string TMySQLConnection::CharsetSQL(const std::string& charset) const {
+  const std::string& wire = options_.Charset;
+  if (charset.empty() || charset == wire) return "SET NAMES " + wire;
+  return "SET NAMES " + charset + ", character_set_client = " + wire + ", character_set_results = " + wire;
 }
 
 void TMySQLConnection::Disconnect() {
@@ -178,7 +189,7 @@ void TMySQLConnection::SetReadOnly(bool on) {
 }
 
 std::string TMySQLConnection::AccessModeSQL(bool readOnly) const {
-  if (std::tie(version_.Major, version_.Minor, version_.Release) < std::tuple(5, 6, 5))
+  if (!version_.IsAtLeast(5, 6, 5))
     throw Exception(
         kelvorn::Format("Readonly transactions are not supported by the database. Server version: %d.%d.%d",
                         version_.Major, version_.Minor, version_.Release));

@@ -60,13 +60,13 @@ class TMySQLConnection {
   void Rollback();
 
   const TMySQLVersion& Version() const { return version_; }
-  const std::string& Charset() const { return options_.Charset; }
   int MaxCharacterBytes() const { return GetCharsetMaxLength(options_.Charset); }
   // Whether a backslash in a text literal stands for itself.
   bool NoBackslashEscapes() const { return (api_->ServerStatus() & stNoBackslashEscapes) != 0; }
-  TMyLiterals Literals() const { return {Charset(), NoBackslashEscapes()}; }
+  TMyLiterals Literals() const { return TMyLiterals(NoBackslashEscapes()); }
 
  private:
+  std::string CharsetSQL(const std::string& charset) const;
   std::string AccessModeSQL(bool readOnly) const;
   void EndTransaction(std::string_view sql);
   void Precede(std::string_view sql);

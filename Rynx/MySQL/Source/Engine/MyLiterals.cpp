@@ -1,6 +1,5 @@
 #include "Engine/MyLiterals.h"
 
-#include <algorithm>
 #include <charconv>
 
 #include "Data/DateTimeText.h"
@@ -8,27 +7,10 @@
 namespace rynx {
 namespace {
 
-// In these character sets the second byte of a character can be a backslash or, after a byte that begins none, an
-// apostrophe that the server does not see as one.
-bool HidesQuotes(std::string_view charset) {
-  constexpr std::string_view kCharsets[] = {"big5", "cp932", "gb18030", "gbk", "sjis"};
-  return std::find(std::begin(kCharsets), std::end(kCharsets), charset) != std::end(kCharsets);
-}
-
 template <class T>
 void AppendNumber(std::string& sql, T number) {
   char text[32];
   sql.append(text, std::to_chars(text, text + sizeof text, number).ptr);
-}
-
-void AppendHex(std::string& sql, std::string_view bytes) {
-  constexpr char kDigits[] = "0123456789ABCDEF";
-  sql += "X'";
-  for (const char c : bytes) {
-    sql += kDigits[static_cast<uint8_t>(c) >> 4];
-    sql += kDigits[c & 15];
-  }
-  sql += '\'';
 }
 
 void AppendFraction(std::string& sql, uint32_t nanoseconds) {
@@ -39,14 +21,7 @@ void AppendFraction(std::string& sql, uint32_t nanoseconds) {
 
 }  // namespace
 
-TMyLiterals::TMyLiterals(std::string_view charset, bool noBackslashEscapes)
-    : noBackslashEscapes_(noBackslashEscapes) {
-  if (HidesQuotes(charset)) textIntroducer_.append("_").append(charset);
-}
-
-void TMyLiterals::AppendQuoted(std::string& sql, std::string_view introducer, std::string_view bytes) const {
-  sql += introducer;
-  if (!textIntroducer_.empty()) return AppendHex(sql, bytes);
+void TMyLiterals::AppendQuoted(std::string& sql, std::string_view bytes) const {
   // Between the quotes every byte stands for itself, and these two when they come twice.
   sql += '\'';
   size_t start = 0;
@@ -73,8 +48,8 @@ void TMyLiterals::Append(std::string& sql, const TParamValue& value) const {
       if (SQL.find('e', start) == SQL.npos) SQL += "e0";  // without an exponent it would be a decimal
     }
     void operator()(TDecimalValue decimal) const { SQL += decimal.Digits; }
-    void operator()(TTextValue text) const { Literals.AppendQuoted(SQL, Literals.textIntroducer_, text.Text); }
-    void operator()(TBytesValue bytes) const { Literals.AppendQuoted(SQL, "_binary", bytes.Bytes); }
+    void operator()(TTextValue text) const { Literals.AppendQuoted(SQL, text.Text); }
+    void operator()(TBytesValue bytes) const { Literals.AppendQuoted(SQL += "_binary", bytes.Bytes); }
     void operator()(const TODBCDate& date) const {
       char text[kDateTimeText];
       SQL.append(1, '\'').append(text, WriteDate(text, date)) += '\'';

@@ -10,7 +10,7 @@
 
 namespace rynx {
 
-// Texts are in the connection's character set. The characters stay where they are.
+// In UTF-8. The characters stay where they are.
 struct TTextValue {
   std::string_view Text;
 };
@@ -29,15 +29,13 @@ using TParamValue = std::variant<std::monostate, int64_t, uint64_t, double, TDec
 // Writes values as literals that no byte in them can end early. Good for as long as the server's mode stays.
 class TMyLiterals {
  public:
-  TMyLiterals(std::string_view charset, bool noBackslashEscapes);
+  explicit TMyLiterals(bool noBackslashEscapes) : noBackslashEscapes_(noBackslashEscapes) {}
 
   void Append(std::string& sql, const TParamValue& value) const;
 
  private:
-  void AppendQuoted(std::string& sql, std::string_view introducer, std::string_view bytes) const;
+  void AppendQuoted(std::string& sql, std::string_view bytes) const;
 
-  // Names the character set of a text where it must be written in hexadecimal; else empty.
-  std::string textIntroducer_;
   bool noBackslashEscapes_;
 };
 

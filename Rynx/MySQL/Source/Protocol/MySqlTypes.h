@@ -5,6 +5,7 @@
 #include <initializer_list>
 #include <string>
 #include <string_view>
+#include <tuple>
 #include <vector>
 
 #include "Base/Errors.h"
@@ -137,6 +138,10 @@ struct TMySQLVersion {
   int Minor = 0;
   int Release = 0;
   bool IsMariaDB = false;
+
+  bool IsAtLeast(int major, int minor, int release) const {
+    return std::tie(Major, Minor, Release) >= std::tie(major, minor, release);
+  }
 };
 // Parts that a version text does not have are 0.
 TMySQLVersion ParseMySQLVersion(std::string_view text);

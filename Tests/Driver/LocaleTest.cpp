@@ -1,0 +1,57 @@
+// The locale that the host program has set changes nothing.
+#include <gtest/gtest.h>
+
+#include <clocale>
+#include <cstdlib>
+
+#include "Support/Client.h"
+
+namespace {
+
+std::string Message(const std::string& keywords) {
+  try {
+    TClient client(keywords);
+    return {};
+  } catch (const TOdbcFailure& failure) {
+    return failure.what();
+  }
+}
+
+// What an application sees of numbers, dates, texts and messages.
+TTextRows Everything() {
+  const TClient client;
+  const TStatement statement(client);
+  char decimal[] = "-1234.5";
+  double number = 0.5;
+  SQLBindParameter(statement.Handle(), 1, SQL_PARAM_INPUT, SQL_C_CHAR, SQL_DECIMAL, 10, 2, decimal, 0, nullptr);
+  SQLBindParameter(statement.Handle(), 2, SQL_PARAM_INPUT, SQL_C_DOUBLE, SQL_DOUBLE, 15, 0, &number, 0, nullptr);
+  SQLBindParameter(statement.Handle(), 3, SQL_PARAM_INPUT, SQL_C_DOUBLE, SQL_VARCHAR, 15, 0, &number, 0, nullptr);
+  statement.Execute("SELECT ?, ?, ?, 'İé😀', 1234567.25, 1.5e0, TIMESTAMP'2024-02-29 10:00:00.5', UPPER('i')");
+  TTextRows rows = statement.Rows();
+
+  SQLFreeStmt(statement.Handle(), SQL_CLOSE);
+  statement.Execute("SELECT '1.5', 2.5");
+  statement.Fetch();
+  for (SQLUSMALLINT column : {1, 2}) {
+    statement.Check(SQLGetData(statement.Handle(), column, SQL_C_DOUBLE, &number, 0, nullptr));
+    rows.push_back({std::to_string(static_cast<int>(number * 10))});
+  }
+  rows.push_back({Message("Server=/no/such/socket")});
+  return rows;
+}
+
+TEST(Locale, OfTheHostProgramChangesNothing) {
+  const std::string folder = testing::TempDir() + "locales";
+  setenv("LOCPATH", folder.c_str(), 1);
+  const TTextRows expected = Everything();
+  // A decimal comma, and an "i" whose capital is another letter.
+  for (const std::string name : {"de_DE", "tr_TR"}) {
+    const std::string make =
+        "mkdir -p " + folder + " && localedef -i " + name + " -f UTF-8 " + folder + "/" + name + ".UTF-8";
+    ASSERT_EQ(std::system(make.c_str()), 0);
+    ASSERT_TRUE(std::setlocale(LC_ALL, (name + ".UTF-8").c_str()));
+    EXPECT_EQ(Everything(), expected) << name;
+  }
+}
+
+}  // namespace
