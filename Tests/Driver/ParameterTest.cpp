@@ -68,7 +68,9 @@ TEST(Parameters, ArriveAsTheyAre) {
         if (prepared) statement.Prepare("INSERT INTO stored VALUES (?)");
         prepared ? statement.Execute() : statement.Execute("INSERT INTO stored VALUES (?)");
       });
-      if (stored.empty()) stored = client.Ask("SELECT value FROM stored")[0][0];
+      // As the server writes it, which has more digits for some numbers. Its text of a bit is a byte.
+      const char* const shown = std::string_view(c.column).starts_with("BIT") ? "value" : "CONCAT(value)";
+      if (stored.empty()) stored = client.Ask(std::string("SELECT ") + shown + " FROM stored")[0][0];
       EXPECT_EQ(stored, c.stored);
       client.Run("DELETE FROM stored");
     }
