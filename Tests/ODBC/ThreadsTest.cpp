@@ -2,7 +2,9 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <functional>
 #include <thread>
+#include <vector>
 
 #include "Support/Client.h"
 
@@ -31,6 +33,37 @@ TEST(Cancel, NeverHitsAnotherStatement) {
   }
   done = true;
   canceller.join();
+}
+
+void RunInThreads(int count, const std::function<void(int)>& work) {
+  std::vector<std::thread> threads;
+  for (int i = 0; i < count; ++i) threads.emplace_back(work, i);
+  for (std::thread& thread : threads) thread.join();
+}
+
+TEST(Threads, ShareAConnection) {
+  const TClient client;
+  RunInThreads(4, [&](int thread) {
+    for (int i = 0; i < 100; ++i) {
+      const std::string number = std::to_string(thread * 1000 + i);
+      const TStatement statement(client);
+      statement.Execute("SELECT " + number + " FROM seq_1_to_" + std::to_string(i + 1));
+      EXPECT_EQ(statement.Rows(), TTextRows(i + 1, {number}));
+
+      const SQLHDBC connection = client.Handle();
+      char catalog[20] = "mysql";
+      SQLSetConnectAttr(connection, SQL_ATTR_CURRENT_CATALOG, catalog, SQL_NTS);
+      SQLGetConnectAttr(connection, SQL_ATTR_CURRENT_CATALOG, catalog, sizeof catalog, nullptr);
+      EXPECT_STREQ(catalog, "mysql");
+      EXPECT_EQ(SQLEndTran(SQL_HANDLE_DBC, connection, SQL_COMMIT), SQL_SUCCESS);
+    }
+  });
+}
+
+TEST(Threads, ConnectAtTheSameTime) {
+  RunInThreads(4, [](int) {
+    for (int i = 0; i < 250; ++i) EXPECT_EQ(TClient().Ask("SELECT 1"), (TTextRows{{"1"}}));
+  });
 }
 
 }  // namespace

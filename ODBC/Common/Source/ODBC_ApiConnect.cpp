@@ -92,6 +92,6 @@ SQLRETURN SQL_API SQLEndTran(SQLSMALLINT type, SQLHANDLE handle, SQLSMALLINT com
                                  [&](TODBCConnection& connection) { EndTransaction(connection, completion); });
   if (type != SQL_HANDLE_ENV) return SQL_ERROR;
   return Call<TODBCEnvironment>(handle, ss25S01, [&](TODBCEnvironment& environment) {
-    for (TODBCConnection* connection : environment.Connections.All()) EndTransaction(*connection, completion);
+    environment.Connections.ForEach([&](TODBCConnection& connection) { EndTransaction(connection, completion); });
   });
 }

@@ -29,16 +29,17 @@ class TODBCObject {
   TODBCObject* Parent() const { return parent_; }
   TDiagnostics& Diagnostics() { return diagnostics_; }
 
-  // Called by every exported function for as long as it is inside the handle. Statements count that.
-  struct TInside {};
-  TInside Enter() { return {}; }
+  // One thread at a time is inside the functions of a handle.
+  std::unique_lock<std::mutex> Enter() { return std::unique_lock(calls_); }
 
  protected:
   TODBCObject(SQLSMALLINT type, TODBCObject* parent);
+  std::unique_lock<std::mutex> TryToEnter() { return std::unique_lock(calls_, std::try_to_lock); }
 
  private:
   const SQLSMALLINT type_;
   TODBCObject* const parent_;
+  std::mutex calls_;
   TDiagnostics diagnostics_;
 };
 
@@ -77,13 +78,6 @@ class TChildren {
   void ForEach(TVisit&& visit) const {
     const std::lock_guard guard(lock_);
     for (const auto& item : items_) visit(*item);
-  }
-
-  std::vector<T*> All() const {
-    const std::lock_guard guard(lock_);
-    std::vector<T*> all;
-    for (const auto& item : items_) all.push_back(item.get());
-    return all;
   }
 
  private:

@@ -81,7 +81,7 @@ void TODBCConnection::SetTransactionIsolation(SQLUINTEGER isolation) {
 }
 
 std::string TODBCConnection::CurrentCatalog() {
-  const std::string& database = IsConnected() ? Engine.Database() : settings_.Database;
+  const std::string database = IsConnected() ? Engine.Database() : settings_.Database;
   if (!database.empty()) return database;
   return Engine.Version().Major < 5 ? "mysql" : "information_schema";
 }

@@ -60,7 +60,7 @@ SQLULEN TODBCStatement::RowNumber() const {
 }
 
 void TODBCStatement::Cancel() {
-  const std::unique_lock idle(calls_, std::try_to_lock);
+  const auto idle = TryToEnter();
   if (!idle) {
     // Another thread is at work here: its rows and records are its own, it only learns that it is to stop.
     return command_.BreakExec();

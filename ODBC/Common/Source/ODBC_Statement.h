@@ -4,8 +4,6 @@
 // ODBC_GetData.cpp reads single values.
 #pragma once
 
-#include <mutex>
-
 #include "Engine/MyBatch.h"
 #include "ODBC_ColumnReader.h"
 #include "ODBC_Parameters.h"
@@ -122,9 +120,6 @@ class TODBCStatement : public TODBCObject {
   bool RetrieveData = true;
   bool MetadataId;
 
-  // One thread at a time is inside this handle's functions.
-  std::unique_lock<std::mutex> Enter() { return std::unique_lock(calls_); }
-
  private:
   // Whether it is an INSERT, an UPDATE or a DELETE.
   bool ChangesRows() const;
@@ -143,7 +138,6 @@ class TODBCStatement : public TODBCObject {
   TSQLState StoreColumn(TBoundColumn& column, const rynx::TWireValue& value, SQLULEN row, SQLLEN offset);
 
   TStatementState state_ = ssInactive;
-  std::mutex calls_;
 
   std::string sql_;
   rynx::TStatementText text_;

@@ -75,7 +75,7 @@ TMySQLConnection::TMySQLConnection() : api_(std::make_unique<TMySQLAPIDirect>())
 void TMySQLConnection::Connect(const TMySQLSettings& settings) {
   if (IsConnected()) return;
   options_ = OptionsOf(settings);
-  database_ = options_.Database;
+  KeepDatabase(options_.Database);
   isDatabaseChanged_ = false;
   inTransaction_ = false;
   // The copy knows the way to the server for as long as the session lasts.
@@ -122,7 +122,12 @@ void TMySQLConnection::Precede(std::string_view sql) {
 }
 
 std::unique_ptr<TMySqlAnswer> TMySQLConnection::Query(std::string_view sql, TMySqlPatience patience) {
+  auto answer = QueryBehindPrologue(sql, patience);
   if (TSQLParser parser(sql); parser.GetNext() && parser.Token().Is("USE")) isDatabaseChanged_ = true;
+  return answer;
+}
+
+std::unique_ptr<TMySqlAnswer> TMySQLConnection::QueryBehindPrologue(std::string_view sql, TMySqlPatience patience) {
   if (prologueStatements_ == 0 || sql.empty()) return api_->Query(sql, patience);
   const std::lock_guard guard(prologueLock_);
   // Whether it succeeds or not, the prologue is behind us when this ends.
@@ -163,18 +168,22 @@ std::optional<std::string> TMySQLConnection::SingleValue(std::string_view sql, s
   return std::string(value.Text());
 }
 
-const std::string& TMySQLConnection::Database() {
-  if (isDatabaseChanged_ && IsConnected()) {
-    database_ = SingleValue("SELECT DATABASE()").value_or("");
-    isDatabaseChanged_ = false;
-  }
+std::string TMySQLConnection::Database() {
+  if (IsConnected() && isDatabaseChanged_.exchange(false))
+    KeepDatabase(SingleValue("SELECT DATABASE()").value_or(""));
+  const std::lock_guard guard(databaseLock_);
   return database_;
+}
+
+void TMySQLConnection::KeepDatabase(std::string name) {
+  const std::lock_guard guard(databaseLock_);
+  database_ = std::move(name);
 }
 
 void TMySQLConnection::SetDatabase(const std::string& name) {
   if (name == Database()) return;
   if (IsConnected() && !name.empty()) api_->SelectDatabase(name);
-  database_ = name;
+  KeepDatabase(name);
 }
 
 void TMySQLConnection::SetIsolationLevel(TZnIsolationLevel level) {

@@ -41,7 +41,7 @@ class TMySQLConnection {
   std::optional<std::string> SingleValue(std::string_view sql, size_t column = 0);
 
   // The current one, also after the application's own USE; empty when there is none.
-  const std::string& Database();
+  std::string Database();
   void SetDatabase(const std::string& name);
 
   // For the statements that follow: at once when connected, else with the next connect.
@@ -70,11 +70,14 @@ class TMySQLConnection {
   std::string AccessModeSQL(bool readOnly) const;
   void EndTransaction(std::string_view sql);
   void Precede(std::string_view sql);
+  std::unique_ptr<TMySqlAnswer> QueryBehindPrologue(std::string_view sql, TMySqlPatience patience);
   void SendPrologue();
+  void KeepDatabase(std::string name);
 
   std::unique_ptr<TMySQLAPI> api_;
   TMySqlOptions options_;
   TMySQLVersion version_;
+  std::mutex databaseLock_;
   std::string database_;
   std::atomic<bool> isDatabaseChanged_ = false;  // by a USE since it was last asked for
   TZnIsolationLevel isolationLevel_ = ilReadCommitted;
