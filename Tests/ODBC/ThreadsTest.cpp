@@ -1,8 +1,11 @@
 // Several threads at work. There is no driver manager here: it would not stand what this driver does.
 #include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <functional>
+#include <memory>
 #include <thread>
 #include <vector>
 
@@ -64,6 +67,24 @@ TEST(Threads, ConnectAtTheSameTime) {
   RunInThreads(4, [](int) {
     for (int i = 0; i < 250; ++i) EXPECT_EQ(TClient().Ask("SELECT 1"), (TTextRows{{"1"}}));
   });
+}
+
+// As when a program starts a helper: all handles of the new process are copies.
+TEST(Processes, LeaveTheConnectionsOfTheirParentAlone) {
+  auto client = std::make_unique<TClient>();
+  auto statement = std::make_unique<TStatement>(*client);
+  statement->Execute("SELECT REPEAT('x', 1000) FROM seq_1_to_50000");
+  EXPECT_TRUE(statement->Fetch());
+  const pid_t child = fork();
+  if (child == 0) {
+    statement.reset();
+    client.reset();
+    _exit(TClient().Ask("SELECT 1") == TTextRows{{"1"}} ? 0 : 1);
+  }
+  int status = -1;
+  waitpid(child, &status, 0);
+  EXPECT_EQ(status, 0);
+  EXPECT_EQ(statement->Rows().size(), 49'999u);
 }
 
 }  // namespace

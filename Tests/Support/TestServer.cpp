@@ -18,6 +18,6 @@ static TTestServer ReadConnection() {
 }
 
 const TTestServer& TestServer() {
-  static const TTestServer server = ReadConnection();
+  static const TTestServer& server = *new TTestServer(ReadConnection());  // for threads that outlive main
   return server;
 }

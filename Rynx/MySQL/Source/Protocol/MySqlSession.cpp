@@ -1,5 +1,7 @@
 #include "Protocol/MySqlSession.h"
 
+#include <unistd.h>
+
 #include "Protocol/MySqlLocalFile.h"
 
 namespace rynx {
@@ -110,6 +112,7 @@ void TAnswerStream::Abandon() {
   constexpr size_t kCheapToRead = 4 << 20;
   constexpr int kPatience = 1000;
   std::lock_guard lock(lock_);
+  if (session_.IsInherited()) return session_.Break();
   TPacketBuffer packet;
   for (size_t read = 0; awaited_ != awNothing && session_.connected_; read += packet.Size()) {
     // Statements that follow in the same text must run, so the server may only be interrupted in the last one.
@@ -128,6 +131,7 @@ TMySqlSession::TMySqlSession(const TMySqlOptions& options)
     : login_(LogIn(options)),
       killQuery_(options.Interrupt),
       shortTimeout_(options.ConnectTimeout),
+      process_(getpid()),
       status_(login_.Status) {
   login_.Net.SetOnSilence([this] { return Interrupt(); });
 }
@@ -224,11 +228,15 @@ void TMySqlSession::Close() {
   if (answer) wire = std::unique_lock(answer->lock_);
   if (!connected_) return;
   try {
-    login_.Net.SendCommand(scQuit, {}, {});
+    if (!IsInherited()) login_.Net.SendCommand(scQuit, {}, {});
   } catch (const std::exception&) {
     // The server notices in any case.
   }
   Break();
+}
+
+bool TMySqlSession::IsInherited() const {
+  return getpid() != process_;
 }
 
 void TMySqlSession::Break() {

@@ -117,10 +117,14 @@ class TMySqlSession {
     }
   }
   void Break();
+  // This process was forked from the one that opened the session and may go on with it. What it gives up it closes
+  // without a word, which the server would take for the other's.
+  bool IsInherited() const;
 
   TLogin login_;
   std::function<void(uint32_t)> killQuery_;
   int shortTimeout_;
+  int process_;
 
   // Held while a command is sent. Then the wire belongs to the command's answer, until that has ended or is detached.
   std::mutex mutex_;
