@@ -26,8 +26,13 @@ void TMyLiterals::AppendQuoted(std::string& sql, std::string_view bytes) const {
   sql += '\'';
   size_t start = 0;
   for (size_t i = 0; i < bytes.size(); ++i) {
-    if (bytes[i] != '\'' && (bytes[i] != '\\' || noBackslashEscapes_)) continue;
-    sql.append(bytes, start, i + 1 - start);
+    const bool isBackslash = bytes[i] == '\\' && !noBackslashEscapes_;
+    if (bytes[i] != '\'' && !isBackslash) continue;
+    sql.append(bytes, start, i - start);
+    // In character sets like GBK a backslash can be the second half of a character, and the one that doubles it would
+    // escape what follows. The server joins texts that stand side by side.
+    if (isBackslash && i > 0 && (bytes[i - 1] & 0x80)) sql += "' '";
+    sql += bytes[i];
     start = i;
   }
   sql.append(bytes, start);
@@ -49,7 +54,10 @@ void TMyLiterals::Append(std::string& sql, const TParamValue& value) const {
     }
     void operator()(TDecimalValue decimal) const { SQL += decimal.Digits; }
     void operator()(TTextValue text) const { Literals.AppendQuoted(SQL, text.Text); }
-    void operator()(TBytesValue bytes) const { Literals.AppendQuoted(SQL += "_binary", bytes.Bytes); }
+    void operator()(TBytesValue bytes) const {
+      SQL += "_binary";
+      Literals.AppendQuoted(SQL, bytes.Bytes);
+    }
     void operator()(const TODBCDate& date) const {
       char text[kDateTimeText];
       SQL.append(1, '\'').append(text, WriteDate(text, date)) += '\'';

@@ -26,7 +26,8 @@ struct TDecimalValue {
 using TParamValue = std::variant<std::monostate, int64_t, uint64_t, double, TDecimalValue, TTextValue, TBytesValue,
                                  TODBCDate, TODBCTime, TSQLTimeStamp>;
 
-// Writes values as literals that no byte in them can end early. Good for as long as the server's mode stays.
+// Writes values as literals that no byte in them can end early, whatever character set the server takes the text for.
+// Good for as long as the server's mode stays.
 class TMyLiterals {
  public:
   explicit TMyLiterals(bool noBackslashEscapes) : noBackslashEscapes_(noBackslashEscapes) {}
