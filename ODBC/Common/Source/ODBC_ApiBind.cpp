@@ -1,5 +1,7 @@
 // SQLBindCol, SQLBindParameter
 // Binding only fills descriptor records. The application's pointers may still be meaningless here.
+#include <algorithm>
+
 #include "ODBC_Call.h"
 #include "ODBC_Connection.h"
 
@@ -31,7 +33,10 @@ void SetSizes(TIPDesc& record, SQLULEN columnSize, SQLSMALLINT decimalDigits, SQ
   const SQLSMALLINT type = record.ConciseType();
   const auto length = static_cast<SQLLEN>(columnSize);
   if (IsNumber(type)) {
-    record.SetPrecision(static_cast<SQLSMALLINT>(columnSize));
+    // Only decimals have a size of their own. For other numbers applications give whatever is at hand.
+    const bool isDecimal = type == SQL_DECIMAL || type == SQL_NUMERIC;
+    constexpr SQLULEN kMostDigits = 64;
+    record.SetPrecision(static_cast<SQLSMALLINT>(isDecimal ? columnSize : std::min(columnSize, kMostDigits)));
     record.SetScale(decimalDigits & kScaleBits);
   } else if (type == SQL_CHAR || type == SQL_VARCHAR) {
     record.SetLengths(length, capacity);

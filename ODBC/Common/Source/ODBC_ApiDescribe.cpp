@@ -108,6 +108,9 @@ SQLRETURN SQL_API SQLColAttribute(SQLHSTMT handle, SQLUSMALLINT number, SQLUSMAL
   return ColumnAttribute(handle, number, field, {static_cast<SQLCHAR*>(text), capacity, luBytes}, length, value);
 }
 
+// Texts take any number; some applications cut theirs to the digits behind the point that are announced here.
+constexpr SQLSMALLINT kDigitsOfTexts = 10;
+
 SQLRETURN SQL_API SQLDescribeParam(SQLHSTMT handle, SQLUSMALLINT number, SQLSMALLINT* type, SQLULEN* size,
                                    SQLSMALLINT* digits, SQLSMALLINT* nullable) {
   return Call<TODBCStatement>(handle, [&](TODBCStatement& statement) {
@@ -124,7 +127,9 @@ SQLRETURN SQL_API SQLDescribeParam(SQLHSTMT handle, SQLUSMALLINT number, SQLSMAL
     const SQLSMALLINT conciseType = parameter->ConciseType();
     Answer(type, GetConciseTypeByVer(conciseType, statement.Connection().Behavior()));
     Answer(size, IsNumber(conciseType) ? parameter->Precision() : parameter->Length());
-    Answer(digits, HasSeconds(conciseType) ? parameter->Precision() : parameter->Scale());
+    Answer(digits, HasSeconds(conciseType)       ? parameter->Precision()
+                   : IsTextOrBinary(conciseType) ? kDigitsOfTexts
+                                                 : parameter->Scale());
     Answer(nullable, SQL_NULLABLE);
   });
 }

@@ -197,7 +197,8 @@ void SetTypeField(TRecord& record, SQLSMALLINT field, SQLLEN value) {
     case SQL_DESC_OCTET_LENGTH:
       return record.SetOctetLength(value);
     case SQL_DESC_PRECISION:
-      return record.SetPrecision(number);
+      // No number has that many digits: some applications give the size of a text that is to take it.
+      return record.SetPrecision(value > UINT8_MAX ? 0 : number);
     case SQL_DESC_SCALE:
       return record.SetScale(number);
     case SQL_DESC_NUM_PREC_RADIX:
