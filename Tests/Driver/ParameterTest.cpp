@@ -47,6 +47,13 @@ TEST(Parameters, ArriveAsTheyAre) {
       {"TEXT", SQL_C_CHAR, "ééé", SQL_VARCHAR, 3, 0, "ééé"},
       {"TEXT", SQL_C_CHAR, "éééé", SQL_VARCHAR, 3, 0, "22001"},
       {"TEXT", SQL_C_SLONG, Raw(42), SQL_VARCHAR, 10, 0, "42"},
+      // What applications send that leave all types to SQLDescribeParam.
+      {"DOUBLE", SQL_C_DOUBLE, Raw(1.0 / 7), SQL_WVARCHAR, 2000, 10, "0.14285714285714285"},
+      {"BIT(1)", SQL_C_BIT, Raw<uint8_t>(0), SQL_WVARCHAR, 2000, 10, "0"},
+      {"DATETIME(6)", SQL_C_TYPE_TIMESTAMP, Raw(SQL_TIMESTAMP_STRUCT{2024, 1, 2, 0, 0, 0, 1000}), SQL_WVARCHAR, 2000,
+       10, "2024-01-02 00:00:00.000001"},
+      {"CHAR(36)", SQL_C_GUID, Raw(SQLGUID{0x01234567, 0x89AB, 0xCDEF, {1, 2, 3, 4, 5, 6, 7, 8}}), SQL_WVARCHAR, 2000,
+       10, "01234567-89AB-CDEF-0102-030405060708"},
       {"DATE", SQL_C_TYPE_DATE, Raw(SQL_DATE_STRUCT{2024, 2, 29}), SQL_TYPE_DATE, 10, 0, "2024-02-29"},
       {"DATE", SQL_C_TYPE_DATE, Raw(SQL_DATE_STRUCT{0, 0, 0}), SQL_TYPE_DATE, 10, 0, "0000-00-00"},
       {"TIME", SQL_C_TYPE_TIME, Raw(SQL_TIME_STRUCT{838, 59, 59}), SQL_TYPE_TIME, 8, 0, "838:59:59"},
@@ -54,6 +61,14 @@ TEST(Parameters, ArriveAsTheyAre) {
        SQL_TYPE_TIMESTAMP, 26, 6, "2023-12-31 23:59:59.999999"},
       {"DATETIME", SQL_C_TYPE_TIMESTAMP, Raw(SQL_TIMESTAMP_STRUCT{2024, 1, 2, 3, 4, 5, 0}), SQL_TYPE_TIMESTAMP, 19, 0,
        "2024-01-02 03:04:05"},
+      {"DATETIME(3)", SQL_C_CHAR, "2024-02-10 12:30:45.5", SQL_TYPE_TIMESTAMP, 23, 3, "2024-02-10 12:30:45.500"},
+      {"TIME", SQL_C_INTERVAL_HOUR_TO_MINUTE,
+       Raw(SQL_INTERVAL_STRUCT{SQL_IS_HOUR_TO_MINUTE, 0, {.day_second = {0, 30, 5, 0, 0}}}),
+       SQL_INTERVAL_HOUR_TO_MINUTE, 2, 0, "30:05:00"},
+      {"CHAR(36)", SQL_C_GUID, Raw(SQLGUID{0x01234567, 0x89AB, 0xCDEF, {1, 2, 3, 4, 5, 6, 7, 8}}), SQL_GUID, 16, 0,
+       "01234567-89AB-CDEF-0102-030405060708"},
+      {"DECIMAL(10,2)", SQL_C_NUMERIC, Raw(SQL_NUMERIC_STRUCT{10, 2, 0, {0x39, 0x30}}), SQL_NUMERIC, 10, 2,
+       "-123.45"},
   };
   const TClient client;
   const TStatement statement(client);
@@ -75,4 +90,25 @@ TEST(Parameters, ArriveAsTheyAre) {
       client.Run("DELETE FROM stored");
     }
   }
+}
+
+// Bytes keep every one of them, whatever type they are sent as.
+TEST(Parameters, BytesArriveWhole) {
+  std::string bytes;
+  for (int byte = 0; byte < 256; ++byte) bytes += static_cast<char>(byte);
+  bytes += "\\'\0\0";
+  bytes.append(2, '\0');
+  const TClient client;
+  const TStatement statement(client);
+  client.Run("CREATE OR REPLACE TABLE stored (value BLOB)");
+  for (const SQLSMALLINT sqlType : {SQL_VARBINARY, SQL_LONGVARBINARY, SQL_WVARCHAR}) {
+    auto length = static_cast<SQLLEN>(bytes.size());
+    statement.Check(SQLBindParameter(statement.Handle(), 1, SQL_PARAM_INPUT, SQL_C_BINARY, sqlType, 1000, 0,
+                                     bytes.data(), length, &length));
+    statement.Execute("INSERT INTO stored VALUES (?)");
+    statement.Prepare("INSERT INTO stored VALUES (?)");
+    statement.Execute();
+  }
+  EXPECT_EQ(client.Ask("SELECT COUNT(*), MIN(MD5(value)) = MAX(MD5(value)), MIN(LENGTH(value)) FROM stored"),
+            (TTextRows{{"6", "1", std::to_string(bytes.size())}}));
 }

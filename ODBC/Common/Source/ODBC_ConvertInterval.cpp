@@ -150,14 +150,19 @@ TConvertStatus ConvertInterval(const TInterval& value, TInterval& to) {
   return status;
 }
 
-std::string IntervalToText(const TInterval& value) {
+std::string IntervalToFields(const TInterval& value) {
   const TKind& kind = KindOf(value);
-  std::string text = value.Sign == 1 ? "{INTERVAL -'" : "{INTERVAL '";
+  std::string text = value.Sign == 1 ? "-" : "";
   for (int field = kind.First; field <= kind.Last; ++field) {
     if (field > kind.First) text += SeparatorOf(kind, field);
     text += field == kSeconds ? SecondsToText(value) : std::to_string(value.Fields[field]);
   }
-  return text.append("' ").append(kind.Name).append("}");
+  return text;
+}
+
+std::string IntervalToText(TInterval value) {
+  std::string text = std::exchange(value.Sign, 0) == 1 ? "{INTERVAL -'" : "{INTERVAL '";
+  return text.append(IntervalToFields(value)).append("' ").append(KindOf(value).Name).append("}");
 }
 
 TBcd IntervalToBcd(const TInterval& value) {

@@ -30,7 +30,9 @@ rynx::TConvertStatus ConvertInterval(std::string_view literal, TInterval& to);
 rynx::TConvertStatus ConvertInterval(int64_t number, TInterval& to);
 rynx::TConvertStatus ConvertInterval(const TInterval& value, TInterval& to);
 
-std::string IntervalToText(const TInterval& value);
+std::string IntervalToText(TInterval value);
+// What stands in the quotes of the literal, with the sign: -1 10:30
+std::string IntervalToFields(const TInterval& value);
 // For types of one field.
 rynx::TBcd IntervalToBcd(const TInterval& value);
 

@@ -1,14 +1,17 @@
 #include "ODBC_ParameterReader.h"
 
 #include <algorithm>
+#include <charconv>
 #include <cmath>
 #include <cstring>
+#include <limits>
 
 #include "Base/Bytes.h"
 #include "Base/Text.h"
 #include "Data/Bcd.h"
 #include "ODBC_ColumnReader.h"
 #include "ODBC_Converters.h"
+#include "ODBC_ConvertInterval.h"
 
 namespace odbc {
 
@@ -24,7 +27,7 @@ TDataType BufferType(const TAppDesc& buffer, const TIPDesc& parameter) {
   return ConvertCTypeToInternalType(own == SQL_C_NUMERIC ? SQL_C_CHAR : own).value();
 }
 
-// All texts travel alike, and so do all bytes. The server has no type for intervals: it reads them from texts.
+// All texts travel alike, and so do all bytes.
 TDataType TypeOnTheWay(TDataType type) {
   switch (type) {
     case dtWStr:
@@ -35,17 +38,26 @@ TDataType TypeOnTheWay(TDataType type) {
     case dtBlob:
       return dtBytes;
     default:
-      return IsInterval(type) ? dtAStr : type;
+      return type;
   }
 }
 
-// Pairs whose values are taken as they are.
+// Pairs whose values are taken as they are. The server makes texts of bytes, bits and dates without losing anything.
 bool IsSame(TDataType from, TDataType to) {
   constexpr std::pair<TDataType, TDataType> kPairs[] = {
-      {dtWStr, dtAStr},    {dtBit, dtBool},     {dtSingle, dtFloat}, {dtUInt8, dtInt8},
-      {dtUInt16, dtInt16}, {dtUInt32, dtInt32}, {dtUInt64, dtInt64},
+      {dtWStr, dtAStr},         {dtBytes, dtAStr},   {dtODBCDate, dtAStr}, {dtODBCTime, dtAStr},
+      {dtSQLTimeStamp, dtAStr}, {dtBit, dtAStr},     {dtBit, dtBool},      {dtSingle, dtFloat},
+      {dtUInt8, dtInt8},        {dtUInt16, dtInt16}, {dtUInt32, dtInt32},  {dtUInt64, dtInt64},
   };
   return from == to || std::find(std::begin(kPairs), std::end(kPairs), std::pair(from, to)) != std::end(kPairs);
+}
+
+// The shortest text that reads as the same number again.
+template <class T>
+TConvertStatus WholeText(TConvertInfo& info) {
+  char* const to = static_cast<char*>(info.Dest);
+  info.DestLen = std::to_chars(to, to + 32, Load<T>(info.Source)).ptr - to;
+  return csSuccess;
 }
 
 size_t TextSize(const void* text, TDataType type) {
@@ -53,6 +65,12 @@ size_t TextSize(const void* text, TDataType type) {
   const auto* unit = static_cast<const char*>(text);
   while (Load<char16_t>(unit) != 0) unit += sizeof(char16_t);
   return unit - static_cast<const char*>(text);
+}
+
+// The characters, bytes or digits that a parameter has room for.
+SQLLEN LimitOf(const TIPDesc& parameter) {
+  if (HasScale(parameter.ConciseType())) return parameter.Precision();
+  return IsTextOrBinary(parameter.ConciseType()) ? parameter.Length() : std::numeric_limits<SQLLEN>::max();
 }
 
 // Some programs hold the zero date of the server as this day.
@@ -64,10 +82,14 @@ TParameterReader::TParameterReader(const TAppDesc& buffer, const TIPDesc& parame
     : from_(BufferType(buffer, parameter)),
       to_(TypeOnTheWay(parameter.InternalType())),
       capacity_(buffer.OctetLength()),
-      limit_(HasScale(parameter.ConciseType()) ? parameter.Precision() : parameter.Length()),
+      limit_(LimitOf(parameter)),
       scale_(parameter.Scale()),
       formats_(&formats) {
   if (to_ == dtUnknown || IsSame(from_, to_)) return;
+  if (to_ == dtAStr && from_ == dtODBCGuid) to_ = dtGuid;  // which goes without braces
+  if (to_ == dtAStr && from_ == dtFloat) convert_ = &WholeText<double>;
+  if (to_ == dtAStr && from_ == dtSingle) convert_ = &WholeText<float>;
+  if (convert_) return;
   const TOnDemandConverter* converter = Converters().DetectOnDemandConverter(to_, from_);
   if (!converter) throw EODBCError(ss07006);
   convert_ = converter->PutDataConverter;
@@ -154,6 +176,8 @@ TParamValue TParameterReader::ValueOf(TDataType type, const void* data, size_t s
     case dtBytes:
       return TBytesValue{bytes};
     default:
+      // The server has no type for intervals: it takes them as in INTERVAL '30:05' HOUR_MINUTE.
+      if (IsInterval(type)) return TTextValue{scratch_ = IntervalToFields(Load<TInterval>(data))};
       return TTextValue{bytes};
   }
 }
