@@ -74,7 +74,7 @@ SQLRETURN SQL_API SQLFreeStmt(SQLHSTMT handle, SQLUSMALLINT option) {
       case SQL_UNBIND:
         return statement.ARD().UnbindAll();
       case SQL_RESET_PARAMS:
-        return statement.APD().UnbindAll();
+        return statement.ResetParameters();
       default:
         throw EODBCError(ssHY092);
     }

@@ -27,6 +27,7 @@ SQLRETURN TODBCStatement::Execute(bool mayPrepare) {
   const SQLULEN sets = apd_->ArraySize;
   set_ = firstSet_ = 0;
   rowCount_ = 0;
+  ReportProcessed(0);
   if (ipd_.ArrayStatusPtr) std::fill_n(ipd_.ArrayStatusPtr, sets, SQL_PARAM_UNUSED);
 
   const bool began = Connection().Engine.StartTransaction();
@@ -35,8 +36,9 @@ SQLRETURN TODBCStatement::Execute(bool mayPrepare) {
     return RunSets();
   } catch (...) {
     state_ = ssExecuted;
+    rowCount_ = -1;
     if (began) {
-      MarkSets(0, set_, SQL_PARAM_ERROR);
+      FailSetsFrom(0);
       Connection().Engine.Rollback();
     }
     throw;
@@ -55,15 +57,28 @@ SQLRETURN TODBCStatement::ParamData(SQLPOINTER* token) {
   return SQL_NEED_DATA;
 }
 
+void TODBCStatement::PutData(SQLPOINTER data, SQLLEN length) {
+  try {
+    parameters_.Put(data, length);
+  } catch (...) {
+    state_ = ssPrepared;  // the execution is given up: this is how the driver manager sees it, too
+    throw;
+  }
+}
+
 SQLRETURN TODBCStatement::RunSets() {
-  for (; set_ < apd_->ArraySize; ++set_) {
-    if (IsIgnored(set_)) continue;
+  while (set_ < apd_->ArraySize) {
+    if (IsIgnored(set_)) {
+      ++set_;
+      continue;
+    }
     if (parameters_.AwaitsData(set_)) {
       state_ = ssNeedParamData;
       return SQL_NEED_DATA;
     }
     const TSQLState read = parameters_.Read(set_, Diagnostics());
     if (IsError(read)) {
+      // What waits in the batch is not sent any more.
       MarkSets(firstSet_, set_, SQL_PARAM_UNUSED);
       MarkSets(set_, set_ + 1, SQL_PARAM_ERROR);
       state_ = ssExecuted;
@@ -72,6 +87,8 @@ SQLRETURN TODBCStatement::RunSets() {
     if (!batch_.HasRoomFor(parameters_.Values())) SendBatch();
     batch_.Add(parameters_.Values());
     MarkSets(set_, set_ + 1, read == ssSuccess ? SQL_PARAM_SUCCESS : SQL_PARAM_SUCCESS_WITH_INFO);
+    ++set_;
+    if (!batch_.TakesMany()) SendBatch();
   }
   SendBatch();
 
@@ -84,20 +101,26 @@ SQLRETURN TODBCStatement::RunSets() {
 
 // Sends the sets from firstSet_ up to set_.
 void TODBCStatement::SendBatch() {
-  if (batch_.Count() > 0) {
-    try {
+  if (batch_.Count() > 0) try {
       batch_.Send();
+      rowCount_ += command_.RowsAffected();
     } catch (...) {
       SQLULEN failed = firstSet_;
       for (size_t done = batch_.CountDone(); done > 0; ++failed) done -= !IsIgnored(failed);
-      MarkSets(failed, set_, SQL_PARAM_ERROR);
-      rowCount_ = -1;
+      FailSetsFrom(failed);
       throw;
     }
-    rowCount_ += command_.RowsAffected();
-  }
   firstSet_ = set_;
-  if (ipd_.RowsProcessedPtr) *ipd_.RowsProcessedPtr = set_;
+  ReportProcessed(set_);
+}
+
+void TODBCStatement::FailSetsFrom(SQLULEN first) {
+  MarkSets(first, set_, SQL_PARAM_ERROR);
+  ReportProcessed(first);
+}
+
+void TODBCStatement::ReportProcessed(SQLULEN sets) {
+  if (ipd_.RowsProcessedPtr) *ipd_.RowsProcessedPtr = sets;
 }
 
 bool TODBCStatement::IsIgnored(SQLULEN set) const {

@@ -36,6 +36,12 @@ void TODBCStatement::SetSQL(std::string sql) {
   state_ = ssSqlParsed;
 }
 
+void TODBCStatement::ResetParameters() {
+  apd_->UnbindAll();
+  ipd_.SetCount(0);
+  ipd_.SetCount(ParameterCount());
+}
+
 void TODBCStatement::Close() {
   LeaveResult();
   command_.Close();

@@ -86,7 +86,7 @@ class TODBCStatement : public TODBCObject {
   // it. SQL_NEED_DATA: it goes on when ParamData has asked for all values that are to come.
   SQLRETURN Execute(bool mayPrepare);
   SQLRETURN ParamData(SQLPOINTER* token);
-  void PutData(SQLPOINTER data, SQLLEN length) { parameters_.Put(data, length); }
+  void PutData(SQLPOINTER data, SQLLEN length);
   // Opens a result that the driver makes itself, in place of the statement's text.
   void OpenRows(std::span<const TCatalogColumn> columns, std::vector<TCatalogRow> rows);
   // Moves to the next result; SQL_NO_DATA behind the last one.
@@ -96,6 +96,8 @@ class TODBCStatement : public TODBCObject {
   // For any thread: ends what another one is doing here, or else closes the cursor.
   void Cancel();
 
+  // Forgets all bindings of parameters, with the types that came with them.
+  void ResetParameters();
   SQLUSMALLINT ParameterCount() const { return static_cast<SQLUSMALLINT>(text_.Markers.size()); }
   // Rows that the last execution changed; -1 where there is nothing to count.
   SQLLEN RowCount() const { return rowCount_; }
@@ -125,6 +127,8 @@ class TODBCStatement : public TODBCObject {
   bool ChangesRows() const;
   SQLRETURN RunSets();
   void SendBatch();
+  void FailSetsFrom(SQLULEN first);
+  void ReportProcessed(SQLULEN sets);
   bool IsIgnored(SQLULEN set) const;
   void MarkSets(SQLULEN first, SQLULEN end, SQLUSMALLINT status);
   void SetFields(const rynx::TMySqlFieldInfos& infos);

@@ -23,6 +23,7 @@ class TMyBatch {
   // possible; else the values are written into the text.
   void Start(size_t sets, bool prepare);
 
+  bool TakesMany() const { return shape_ != TShape::Single; }
   bool HasRoomFor(std::span<const TParamValue> values) const;
   // One value for each parameter of the text, in their order.
   void Add(std::span<const TParamValue> values);
