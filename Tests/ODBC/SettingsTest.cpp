@@ -134,6 +134,7 @@ TEST(Settings, ABadKeywordCostsOnlyItself) {
 
 // To go on would mean to go on without encryption, or without the checks that were asked for.
 TEST(Settings, ABadSecurityKeywordEndsTheConnect) {
-  for (const char* bad : {"Use SSL=yes", "Use SSH=on", "SSH Port=x", "Ignore Server Certificate Validity=no"})
+  for (const char* bad : {"Use SSL=yes", "Use SSH=on", "SSH Port=x", "Ignore Server Certificate Validity=no",
+                          "Protocol=SSL", "Protocol=mpTLS"})
     EXPECT_THROW(TRead{bad}, EODBCError) << bad;
 }

@@ -16,8 +16,25 @@ constexpr TValueNames NamesOf(TIPVersion) {
   return {kIPVersions};
 }
 
+namespace {
+
+// An unknown name stands for the default, but not one that wishes for encryption: that would be lost without a word.
+void ReadProtocol(std::string_view text, TMySQLSettings& settings) {
+  TMyProtocol protocol;
+  ReadValue(text, protocol);
+  const std::string lower = kelvorn::ToLower(text);
+  for (const char* wish : {"ssl", "tls", "https"})
+    if (protocol == mpDefault && lower.find(wish) != lower.npos)
+      throw kelvorn::Exception("Wrong or unknown protocol");
+  settings.Protocol = protocol;
+}
+
+}  // namespace
+
 std::span<const TKeyword<TMySQLSettings>> MySQLKeywords() {
   using S = TMySQLSettings;
+  static constexpr TKeyword<S> kProtocol = {
+      {"Protocol"}, ReadProtocol, [](const S& settings) { return WriteValue(settings.Protocol); }, true};
   // The driver manager keeps the keyword PWD, and no other, out of the files that it stores connection strings in.
   static constexpr TKeyword<S> kKeywords[] = {
       Keyword<&S::Username>("User ID", "UserID", "UID", "User", "User Name", "UserName"),
@@ -29,7 +46,7 @@ std::span<const TKeyword<TMySQLSettings>> MySQLKeywords() {
       Keyword<&S::Database>("Database"),
       Keyword<&S::Port>("Port"),
       Keyword<&S::Compress>("Compress"),
-      Keyword<&S::Protocol>("Protocol"),
+      kProtocol,
       Keyword<&S::IPVersion>("IP Version", "IPVersion"),
       Keyword<&S::Interactive>("Interactive"),
 
