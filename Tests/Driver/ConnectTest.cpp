@@ -15,6 +15,7 @@ TEST(Connect, TellsWhyItFailed) {
       {"PWD=wrong", "08001", "Access denied for user"},
       {"Server=no-such-host.invalid", "08001", "Unknown host 'no-such-host.invalid'"},
       {"Port=1", "08001", "Connection refused"},
+      {"Port=70000", "08001", "70000 is not a port"},
       {"Database=nowhere", "08001", "Unknown database 'nowhere'"},
       {"Use SSL=True", "08001", "SSL connection error"},
       {"Use SSL=perhaps", "08001", "Use SSL"},

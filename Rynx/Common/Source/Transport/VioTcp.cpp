@@ -7,13 +7,24 @@
 
 namespace rynx {
 
+namespace {
+
+// The system would take the number's last 16 bits, and lead us to somebody else.
+void CheckPort(int32_t port) {
+  if (port < 1 || port > 0xFFFF) throw SocketException(kelvorn::Format("%d is not a port", port));
+}
+
+}  // namespace
+
 TZnVioTcp::TZnVioTcp(std::string host, int32_t port, TIPVersion version, TProxyOptions proxy)
     : host_(host.empty() ? "localhost" : std::move(host)), port_(port), version_(version), proxy_(std::move(proxy)) {
   if (proxy_.SocksVersion == svNoSocks && proxy_.DenyHttp) proxy_.Hostname.clear();
 }
 
 void TZnVioTcp::Connect() {
+  CheckPort(port_);
   if (proxy_.Hostname.empty()) return ConnectTo(host_, port_);
+  CheckPort(proxy_.Port);
   ConnectTo(proxy_.Hostname, proxy_.Port);
   try {
     AskProxy(*this, proxy_, host_, port_, version_);
