@@ -44,9 +44,9 @@ TEST(Connect, GoesOnWithoutAKeywordThatItCannotRead) {
 
 TEST(Connect, ReachesTheServerInEveryWay) {
   const std::string socket = TestServer().Socket;
-  for (const std::string& keywords :
-       {std::string("Compress=True"), "Server=" + socket, std::string("IP Version=ivIPBoth"),
-        std::string("Interactive=True"), std::string("Character Set=utf8mb4")}) {
+  for (const std::string& keywords : {std::string("Compress=True"), "Server=" + socket,
+                                      std::string("IP Version=ivIPBoth"), std::string("Interactive=True"),
+                                      std::string("Character Set=utf8mb4"), std::string("Connection Timeout=-1")}) {
     const TClient client(keywords);
     EXPECT_EQ(client.Ask("SELECT REPEAT('quelta', 5000) = REPEAT('quelta', 5000)"), (TTextRows{{"1"}})) << keywords;
   }

@@ -127,6 +127,7 @@ void TZnVioSocket::SetOption(int level, int name, int value) {
 }
 
 void TZnVioSocket::ApplyTimeout(int option, int seconds, int& applied) {
+  seconds = std::max(seconds, 0);  // the system takes one below 0 for no patience at all
   if (seconds == applied) return;
   const timeval time{seconds, 0};
   setsockopt(socket_, SOL_SOCKET, option, &time, sizeof time);
