@@ -63,6 +63,7 @@ TMySqlOptions OptionsOf(const TMySQLSettings& settings) {
 void KillQueryOf(TMySqlOptions options, uint32_t threadId) {
   options.Database.clear();
   options.Interrupt = nullptr;
+  if (options.ConnectTimeout <= 0) options.ConnectTimeout = TMySqlOptions::kUsualTimeout;
   TMySQLAPIDirect other;
   other.Connect(options);
   other.KillQuery(threadId);

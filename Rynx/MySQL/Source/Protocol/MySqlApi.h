@@ -92,7 +92,8 @@ struct TMySqlOptions {
   std::string Password;
   std::string Database;
   std::string Charset = "utf8mb4";
-  int ConnectTimeout = 15;  // seconds; also for the small commands that run no statement
+  static constexpr int kUsualTimeout = 15;
+  int ConnectTimeout = kUsualTimeout;  // seconds, 0 for any; also for the small commands that run no statement
   bool Compress = false;
   bool Interactive = false;
   TIPVersion IPVersion = ivIPv4;

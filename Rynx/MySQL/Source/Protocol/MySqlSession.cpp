@@ -188,7 +188,8 @@ bool TMySqlSession::Interrupt() {
   } catch (const std::exception&) {
     return false;
   }
-  login_.Net.Vio().SetReceiveTimeout(shortTimeout_);
+  // Whoever interrupts has waited long enough, also if the connect was given any time.
+  login_.Net.Vio().SetReceiveTimeout(shortTimeout_ > 0 ? shortTimeout_ : TMySqlOptions::kUsualTimeout);
   return true;
 }
 
