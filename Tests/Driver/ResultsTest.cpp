@@ -60,6 +60,22 @@ TEST(Results, AreDescribedBeforeTheyRun) {
   client.Run("DROP TABLE results_describe");
 }
 
+// Applications make their buffers as large as the columns are said to be.
+TEST(Results, OfShowFitTheirColumns) {
+  const TClient client;
+  const TStatement statement(client);
+  for (const char* sql : {"SHOW PRIVILEGES", "SHOW ENGINE INNODB STATUS"}) {
+    statement.Execute(sql);
+    SQLULEN sizes[3] = {};
+    for (SQLUSMALLINT i = 0; i < 3; ++i)
+      statement.Check(
+          SQLDescribeCol(statement.Handle(), i + 1, nullptr, 0, nullptr, nullptr, &sizes[i], nullptr, nullptr));
+    for (const TTextRow& row : statement.Rows())
+      for (int i = 0; i < 3; ++i) EXPECT_LE(row[i].size(), sizes[i]) << row[i];
+    SQLFreeStmt(statement.Handle(), SQL_CLOSE);
+  }
+}
+
 TEST(Results, RunAgainAfterClosing) {
   const TClient client;
   const TStatement statement(client);

@@ -56,8 +56,9 @@ TMySQLFieldDesc Describe(const TMySqlFieldInfo& info, const TFieldContext& conte
   if (field.DataType == dtUnknown) field.DataType = UsualType(field, info, context);
   field.SubDataType = GetSubDataType(field.DBType, field.Length);
   field.Scale = ScaleOf(info, field.DBType);
-  if (context.IsShowStatement && field.Length <= 10 && kelvorn::EqualsNoCase(field.Name, "status"))
-    field.Length = kLongestVarchar;
+  // What the server announces as so many bytes can be as many characters, and a status a whole report.
+  if (context.IsShowStatement && info.CharsetNr != kBinaryCharset)
+    field.Length = field.Length <= 10 && kelvorn::EqualsNoCase(field.Name, "status") ? kLongestVarchar : info.Length;
 
   field.IsUnsigned = info.Flags & ffUnsigned;
   field.IsKey = info.Flags & (ffPrimaryKey | ffUniqueKey | ffMultipleKey);
