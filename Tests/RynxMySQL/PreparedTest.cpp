@@ -78,6 +78,16 @@ TEST(Prepared, ReturnsBinaryRows) {
   EXPECT_FALSE(answer->Fetch());
 }
 
+TEST(Prepared, WantsAValueForEveryMarker) {
+  TConnection connection;
+  const auto select = connection.Prepare("SELECT ? /*!, ? */", 0);
+  TMySqlParams params;
+  params.AddText(std::string(256, 'x'));  // could pass for two values
+  EXPECT_EQ(ErrorOf([&] { select->Execute(params, 0); }), 2030);
+  params.AddText("");
+  EXPECT_TRUE(select->Execute(params, 0)->Fetch());
+}
+
 TEST(Prepared, EndsWithItsObject) {
   TConnection connection;
   const auto count = [&] { return RowsOf(connection, "SHOW SESSION STATUS LIKE 'Com_stmt_close'"); };
