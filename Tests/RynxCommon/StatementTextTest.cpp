@@ -67,6 +67,7 @@ TEST(StatementText, FindsTheRowThatAnInsertCanRepeat) {
       {"REPLACE INTO t VALUE(?)", "(?)"},
       {"INSERT INTO t VALUES (?), (?)", ""},
       {"INSERT INTO t VALUES (?) ON DUPLICATE KEY UPDATE a=1", ""},
+      {"INSERT INTO t VALUES (?) /*! ON DUPLICATE KEY UPDATE a=1 */", ""},
       {"INSERT INTO t VALUES (?); SELECT 1", ""},
       {"INSERT INTO t VALUES (1)", ""},
       {"INSERT INTO t VALUES (?", ""},

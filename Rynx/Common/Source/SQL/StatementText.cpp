@@ -119,6 +119,9 @@ std::optional<std::string_view> FindValuesRow(TSQLParser parser, const TStatemen
   if (scanned.Markers.front() < start || scanned.Markers.back() > end) return std::nullopt;
   while (parser.GetNext())
     if (!parser.Token().Is(";")) return std::nullopt;
+  // Comments that the server may run.
+  const std::string_view rest = parser.Text().substr(end);
+  if (rest.find("/*!") != rest.npos || rest.find("/*M!") != rest.npos) return std::nullopt;
   return parser.Text().substr(start, end - start);
 }
 
