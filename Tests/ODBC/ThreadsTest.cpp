@@ -4,12 +4,15 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <chrono>
 #include <functional>
 #include <memory>
 #include <thread>
 #include <vector>
 
 #include "Support/Client.h"
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -63,6 +66,27 @@ TEST(Threads, ShareAConnection) {
   });
 }
 
+TEST(Threads, NeedNotWaitForEachOther) {
+  const TClient client;
+  client.Run("DO 0");
+  std::thread busy([&] { client.Run("DO SLEEP(2)"); });
+  std::this_thread::sleep_for(100ms);
+  const auto start = std::chrono::steady_clock::now();
+  const TStatement cancelled(client);
+  std::thread canceller([&] {
+    std::this_thread::sleep_for(100ms);
+    SQLCancel(cancelled.Handle());
+  });
+  EXPECT_EQ(FailureOf([&] { cancelled.Execute("SELECT 1"); }), "HY008");
+  const TStatement impatient(client);
+  SQLSetStmtAttr(impatient.Handle(), SQL_ATTR_QUERY_TIMEOUT, reinterpret_cast<SQLPOINTER>(1), 0);
+  EXPECT_EQ(FailureOf([&] { impatient.Execute("SELECT 1"); }), "HYT00");
+  EXPECT_LT(std::chrono::steady_clock::now() - start, 1500ms);
+  canceller.join();
+  busy.join();
+  impatient.Execute("SELECT 1");
+}
+
 TEST(Threads, ConnectAtTheSameTime) {
   RunInThreads(4, [](int) {
     for (int i = 0; i < 250; ++i) EXPECT_EQ(TClient().Ask("SELECT 1"), (TTextRows{{"1"}}));
@@ -73,7 +97,7 @@ TEST(Threads, ConnectAtTheSameTime) {
 TEST(Processes, LeaveTheConnectionsOfTheirParentAlone) {
   auto client = std::make_unique<TClient>();
   auto statement = std::make_unique<TStatement>(*client);
-  statement->Execute("SELECT REPEAT('x', 1000) FROM seq_1_to_50000");
+  statement->Execute("SELECT REPEAT('x', 20000) FROM seq_1_to_1000");
   EXPECT_TRUE(statement->Fetch());
   const pid_t child = fork();
   if (child == 0) {
@@ -84,7 +108,7 @@ TEST(Processes, LeaveTheConnectionsOfTheirParentAlone) {
   int status = -1;
   waitpid(child, &status, 0);
   EXPECT_EQ(status, 0);
-  EXPECT_EQ(statement->Rows().size(), 49'999u);
+  EXPECT_EQ(statement->Rows().size(), 999u);
 }
 
 }  // namespace

@@ -11,6 +11,18 @@ constexpr const char* kInterruptedText = "Query execution was interrupted";
 
 }  // namespace
 
+std::unique_lock<std::timed_mutex> WaitFor(std::timed_mutex& mutex, const TMySqlPatience& patience) {
+  using namespace std::chrono;
+  std::unique_lock lock(mutex, std::try_to_lock);
+  // Of the two clocks the thread sanitizer knows only the system's.
+  for (const auto start = steady_clock::now(); !lock && !lock.try_lock_until(system_clock::now() + 50ms);) {
+    if (patience.IsCancelled()) throw EMySqlException::FromServer(kInterrupted, kInterruptedText);
+    if (patience.Timeout > 0 && steady_clock::now() - start > seconds(patience.Timeout))
+      throw EMySqlException::Timeout(kTimeExceeded, "The connection is busy with another statement");
+  }
+  return lock;
+}
+
 void TAnswerStream::Receive(TPacketBuffer& packet) {
   std::unique_lock lock(lock_);
   if (!spool_) {
@@ -95,8 +107,8 @@ void TAnswerStream::KeepText() {
   text_ = keptText_;
 }
 
-void TAnswerStream::Detach() {
-  std::lock_guard lock(lock_);
+void TAnswerStream::Detach(const TMySqlPatience& other) {
+  const auto lock = WaitFor(lock_, other);
   if (awaited_ == awNothing || !session_.connected_) return;
   spool_ = std::make_unique<TSpool>();
   TPacketBuffer packet;
@@ -138,7 +150,7 @@ TMySqlSession::TMySqlSession(const TMySqlOptions& options)
 
 std::shared_ptr<TAnswerStream> TMySqlSession::Start(TServerCommand command, std::string_view body,
                                                     TMySqlPatience patience, std::string_view head) {
-  std::lock_guard lock(mutex_);
+  const auto turn = WaitFor(mutex_, patience);
   Send(command, body, patience, head);
   return current_ = std::make_shared<TAnswerStream>(*this, command == scQuery ? body : std::string_view(), patience);
 }
@@ -152,7 +164,8 @@ void TMySqlSession::Run(TServerCommand command, std::string_view body) {
 
 void TMySqlSession::Send(TServerCommand command, std::string_view body, TMySqlPatience patience,
                          std::string_view head) {
-  if (const auto previous = std::move(current_)) previous->Detach();
+  if (current_) current_->Detach(patience);
+  current_ = nullptr;
   if (!connected_) throw EMySqlException(2006);
   WorkFor(patience.Cancelled);
   if (patience.IsCancelled()) {
@@ -225,7 +238,7 @@ bool TMySqlSession::Alive() {
 void TMySqlSession::Close() {
   std::lock_guard lock(mutex_);
   const auto answer = std::move(current_);
-  std::unique_lock<std::mutex> wire;
+  std::unique_lock<std::timed_mutex> wire;
   if (answer) wire = std::unique_lock(answer->lock_);
   if (!connected_) return;
   try {

@@ -14,6 +14,9 @@ namespace rynx {
 
 class TMySqlSession;
 
+// Waits for another thread's command, but no longer than the caller of this one has patience.
+std::unique_lock<std::timed_mutex> WaitFor(std::timed_mutex& mutex, const TMySqlPatience& patience);
+
 // The packets that answer one command: from the wire until another command needs it, from then on out of a spool.
 class TAnswerStream {
  public:
@@ -27,8 +30,9 @@ class TAnswerStream {
   // Keeps the text, should there be more statements in it.
   void KeepText();
 
-  // Both free the wire: the first keeps the rest of the answer for Receive.
-  void Detach();
+  // Both free the wire: the first keeps the rest of the answer for Receive. Another command waits for that, as long
+  // as its caller has patience.
+  void Detach(const TMySqlPatience& other);
   void Abandon();
   // The answer makes no sense, so nothing on this wire can be trusted any more.
   void Reject();
@@ -45,7 +49,7 @@ class TAnswerStream {
 
   TMySqlSession& session_;
   // Held by whoever reads the wire for this answer: its owner, or a thread that has another command.
-  std::mutex lock_;
+  std::timed_mutex lock_;
   TAwaited awaited_ = awResult;
   bool moreResults_ = false;
   std::unique_ptr<TSpool> spool_;
@@ -68,7 +72,7 @@ class TMySqlSession {
   // Sends a command that is answered in another way; `receive` reads the whole answer.
   template <class TReceive>
   auto Exchange(TServerCommand command, std::string_view body, TMySqlPatience patience, TReceive receive) {
-    std::lock_guard lock(mutex_);
+    const auto turn = WaitFor(mutex_, patience);
     Send(command, body, patience);
     const std::unique_ptr<TMySqlSession, void (*)(TMySqlSession*)> end(this,
                                                                        [](auto* self) { self->WorkFor(nullptr); });
@@ -127,7 +131,7 @@ class TMySqlSession {
   int process_;
 
   // Held while a command is sent. Then the wire belongs to the command's answer, until that has ended or is detached.
-  std::mutex mutex_;
+  std::timed_mutex mutex_;
   std::shared_ptr<TAnswerStream> current_;
   bool interrupted_ = false;
 
