@@ -48,16 +48,6 @@ TEST(StatementText, FindsMarkersAndEscapes) {
   }
 }
 
-TEST(StatementText, TellsWhichStatementReadsALocalFile) {
-  for (const char* sql :
-       {"LOAD DATA LOCAL INFILE 'x' INTO TABLE t", "load xml concurrent local infile 'x' into table t",
-        "SELECT (1); LOAD DATA LOW_PRIORITY LOCAL INFILE 'x' INTO TABLE t"})
-    EXPECT_TRUE(LoadsLocalFile(TSQLParser(sql))) << sql;
-  for (const char* sql : {"", "SELECT 1", "LOAD DATA INFILE 'local' INTO TABLE local", "SELECT 'LOAD DATA LOCAL'",
-                          "SELECT load, data, local FROM t", "LOAD INDEX INTO CACHE t"})
-    EXPECT_FALSE(LoadsLocalFile(TSQLParser(sql))) << sql;
-}
-
 TEST(StatementText, FindsTheRowThatAnInsertCanRepeat) {
   const struct {
     std::string_view sql, row;

@@ -97,19 +97,6 @@ TStatementText ScanStatement(TSQLParser parser) {
   return scanned;
 }
 
-bool LoadsLocalFile(TSQLParser parser) {
-  do {
-    parser.GetNext();
-    if (!parser.Token().Is("LOAD")) continue;
-    parser.GetNext();
-    if (!parser.Token().Is("DATA") && !parser.Token().Is("XML")) continue;
-    parser.GetNext();
-    if (parser.Token().Is("LOW_PRIORITY") || parser.Token().Is("CONCURRENT")) parser.GetNext();
-    if (parser.Token().Is("LOCAL")) return true;
-  } while (parser.ToLexem({";"}));
-  return false;
-}
-
 std::optional<std::string_view> FindValuesRow(TSQLParser parser, const TStatementText& scanned) {
   if (scanned.Type != qtInsert || scanned.Markers.empty()) return std::nullopt;
   if (!parser.ToLexem({"VALUES", "VALUE"}) || !parser.GetNext() || !parser.Token().Is("(")) return std::nullopt;

@@ -23,9 +23,6 @@ struct TStatementText {
 // The parser stands at the start of the text, here and below.
 TStatementText ScanStatement(TSQLParser parser);
 
-// Whether one of the statements is a LOAD DATA or LOAD XML that reads a file on the client's side.
-bool LoadsLocalFile(TSQLParser parser);
-
 // The row of values, brackets included, that an INSERT can repeat to insert many rows at once: its only row, with all
 // markers in it and nothing after it.
 std::optional<std::string_view> FindValuesRow(TSQLParser parser, const TStatementText& scanned);
