@@ -201,6 +201,8 @@ TEST(Session, LoadsLocalFiles) {
     for (int i = 0; i < 3000; ++i) content += line + "\n";
     return content;
   }();
+  const std::string odd = testing::TempDir() + "back\\slash.txt";
+  std::ofstream(odd) << "one line";
   auto options = ServerOptions();
   for (const bool compress : {false, true}) {
     options.Compress = compress;
@@ -213,6 +215,9 @@ TEST(Session, LoadsLocalFiles) {
     EXPECT_EQ(RowsOf(connection, "SELECT COUNT(*), MIN(a) = MAX(a) FROM t"), "6000|1");
     EXPECT_TRUE(answer->NextResult() && answer->NextResult());
     EXPECT_EQ(Rows(*answer), "6000");
+
+    connection.Query("SET sql_mode = 'NO_BACKSLASH_ESCAPES'", 0);
+    EXPECT_EQ(connection.Query("LOAD DATA LOCAL INFILE '" + odd + "' INTO TABLE t", 0)->AffectedRows(), 1u);
 
     EXPECT_EQ(ErrorOf([&] { connection.Query("LOAD DATA LOCAL INFILE '/no/such' INTO TABLE t; SELECT 1", 0); }), 2);
     EXPECT_EQ(RowsOf(connection, "SELECT 2"), "2");

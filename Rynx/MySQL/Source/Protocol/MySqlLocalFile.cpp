@@ -9,11 +9,11 @@ namespace rynx {
 namespace {
 
 // What a string stands for: a quote in it is doubled or has a backslash in front.
-std::string Unquote(std::string_view text) {
+std::string Unquote(std::string_view text, bool backslashEscapes) {
   const char quote = text[0];
   std::string value;
   for (size_t i = 1; i + 1 < text.size(); ++i) {
-    if (text[i] == quote || text[i] == '\\') ++i;
+    if (text[i] == quote || (backslashEscapes && text[i] == '\\')) ++i;
     value += text[i];
   }
   return value;
@@ -21,11 +21,11 @@ std::string Unquote(std::string_view text) {
 
 }  // namespace
 
-bool LoadsLocalFile(std::string_view sql, std::string_view file) {
-  TSQLParser parser(sql);
+bool LoadsLocalFile(std::string_view sql, bool backslashEscapes, std::string_view file) {
+  TSQLParser parser(sql, backslashEscapes);
   while (parser.ToLexem({"LOCAL"})) {
     if (parser.GetNext() && parser.Token().Is("INFILE") && parser.GetNext() && parser.Token().Kind == tkString &&
-        Unquote(parser.Token().Text) == file)
+        Unquote(parser.Token().Text, backslashEscapes) == file)
       return true;
   }
   return false;

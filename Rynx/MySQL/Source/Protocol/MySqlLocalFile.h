@@ -9,7 +9,7 @@
 namespace rynx {
 
 // A server may ask for any file at any time. It gets those that the statements it was sent load themselves.
-bool LoadsLocalFile(std::string_view sql, std::string_view file);
+bool LoadsLocalFile(std::string_view sql, bool backslashEscapes, std::string_view file);
 
 // Sends the file's content, without the packet that ends it. Returns what went wrong with the file, if anything did.
 std::string SendFile(TMySqlNet& net, const std::string& file);

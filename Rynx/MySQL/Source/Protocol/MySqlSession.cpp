@@ -61,7 +61,7 @@ void TAnswerStream::Step(TPacketBuffer& packet) {
   net.Receive(packet);
   while (awaited_ == awResult && packet.Kind() == kFileRequest) {
     const std::string file(packet.View().substr(1));
-    fileError_ = LoadsLocalFile(text_, file)
+    fileError_ = LoadsLocalFile(text_, !(session_.status_ & stNoBackslashEscapes), file)
                      ? SendFile(net, file)
                      : "The server asked for a file that the statement does not load: " + file;
     net.Send({});
