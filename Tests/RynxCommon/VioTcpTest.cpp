@@ -210,9 +210,9 @@ TEST(VioTcp, AbortWakesTheOwner) {
 TEST(VioPipe, FindsTheLocalSocket) {
   const std::string path = testing::TempDir() + "vio" + std::to_string(getpid());
   const auto hello = [](TScriptedClient& client) { client.SendBytes("hello"); };
-  TScriptedServer server({hello, hello}, path);
+  TScriptedServer server({hello, hello, hello}, path);
   setenv("MYSQL_UNIX_PORT", path.c_str(), 1);
-  for (const std::string& name : {path, std::string("LocalHost")}) {
+  for (const std::string& name : {path, std::string("LocalHost"), std::string(".")}) {
     TMySqlVioPipe vio(name);
     vio.Connect();
     EXPECT_EQ(Take(vio, 5), "hello");

@@ -24,7 +24,8 @@ std::string DefaultPath() {
 
 void TMySqlVioPipe::Connect() {
   std::string path = server_;
-  if (server_.empty() || kelvorn::EqualsNoCase(server_, "localhost")) path = DefaultPath();
+  for (const char* thisMachine : {"", ".", "localhost", "127.0.0.1", "::1"})
+    if (kelvorn::EqualsNoCase(server_, thisMachine)) path = DefaultPath();
   TSocketAddress address{};
   auto& local = reinterpret_cast<sockaddr_un&>(address.Storage);
   if (!path.starts_with('/') || path.size() >= sizeof local.sun_path)

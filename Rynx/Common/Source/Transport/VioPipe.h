@@ -7,8 +7,8 @@ namespace rynx {
 
 class TMySqlVioPipe : public TZnVioSocket {
  public:
-  // A server that begins with "/" is the path of its socket. An empty one, or "localhost", means the socket that
-  // MYSQL_UNIX_PORT names, or else the first usual one that exists.
+  // A server that begins with "/" is the path of its socket. An empty one, ".", or another name for this machine
+  // means the socket that MYSQL_UNIX_PORT names, or else the first usual one that exists.
   explicit TMySqlVioPipe(std::string server) : server_(std::move(server)) {}
 
   void Connect() override;
