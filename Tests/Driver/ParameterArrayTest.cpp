@@ -169,3 +169,15 @@ TEST(ParameterArrays, MayBeLarge) {
                 .substr(0, 11),
             "2000 2000 0");
 }
+
+// Of the last set. The server does not say beforehand that a CALL returns any.
+TEST(ParameterArrays, ReturnRows) {
+  const TClient client;
+  const TStatement statement(client);
+  client.Run("CREATE OR REPLACE PROCEDURE echo(a INT, b VARCHAR(10)) SELECT a, b");
+  for (const char* sql : {"SELECT ?, ?", "CALL echo(?, ?)"}) {
+    EXPECT_EQ(TSets(statement, {1, 1234567}, {"a", "b"}).Run(sql, true).substr(3), "2 0 0") << sql;
+    EXPECT_EQ(Joined(statement.Rows()), "1234567=b ") << sql;
+    SQLFreeStmt(statement.Handle(), SQL_CLOSE);
+  }
+}

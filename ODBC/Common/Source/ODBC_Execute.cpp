@@ -32,7 +32,8 @@ SQLRETURN TODBCStatement::Execute(bool mayPrepare) {
 
   const bool began = Connection().Engine.StartTransaction();
   try {
-    batch_.Start(sets, mayPrepare && !text_.HasSeveralStatements && (ChangesRows() || sets > 1));
+    // What a CALL returns is known only when it comes, and the rows of prepared statements come in another form.
+    batch_.Start(sets, mayPrepare && !text_.HasSeveralStatements && ChangesRows());
     return RunSets();
   } catch (...) {
     state_ = ssExecuted;

@@ -36,7 +36,6 @@ class TMySQLCommand {
   // An answer stands here whose rows can be fetched.
   bool HasResult() const { return answer_ != nullptr; }
   const TMySqlFieldInfos& Fields() const { return answer_->Fields(); }
-  bool IsBinary() const { return answer_->IsBinary(); }
   bool Fetch() { return answer_->Fetch(); }
   std::span<const TWireValue> Row() const { return answer_->Row(); }
 
