@@ -109,11 +109,12 @@ TEST_F(Values, Numbers) {
       {"DOUBLE", "1e15", SQL_C_CHAR, 10, "1E15", 4},
       {"DOUBLE", "0.00001", SQL_C_CHAR, 10, "1E-5", 4},
       {"DOUBLE", "2e0 / 3", SQL_C_CHAR, 20, "0.666666666666667", 17},
-      {"DOUBLE", "12345.678", SQL_C_CHAR, 8, "12345.6", 9, "01S07"},
+      {"DOUBLE", "12345.678", SQL_C_CHAR, 8, "12345.6", 9, "01004", "78"},
       {"DOUBLE", "12345.678", SQL_C_CHAR, 5, "", 9, "22003"},
       {"DOUBLE(10,2)", "1.5", SQL_C_CHAR, 10, "1.5", 3},
       {"FLOAT", "0.1", SQL_C_CHAR, 20, "0.100000001490116", 17},
       {"FLOAT", "0.5", SQL_C_DOUBLE, 8, Of(0.5), 8},
+      {"DOUBLE", "-1e39", SQL_C_FLOAT, 4, "", 4, "22003"},
 
       {"DECIMAL(12,2)", "-0.5", SQL_C_CHAR, 6, "-0.50", 5},
       {"DECIMAL(12,2)", "12345.67", SQL_C_CHAR, 7, "12345.", 8, "01004", "67"},
@@ -139,6 +140,7 @@ TEST_F(Values, DatesAndTimes) {
 
       {"TIME", "'10:20:30'", SQL_C_TYPE_TIME, 6, Time(10, 20, 30), 6},
       {"TIME(3)", "'10:20:30.125'", SQL_C_TYPE_TIMESTAMP, 16, Moment(0, 0, 0, 10, 20, 30, 125'000'000), 16},
+      {"TIME(3)", "'10:20:30.125'", SQL_C_TYPE_TIME, 6, Time(10, 20, 30), 6, "01S07"},
       {"TIME", "'838:59:59'", SQL_C_TYPE_TIME, 6, Time(838, 59, 59), 6},
       {"TIME", "'-838:59:59'", SQL_C_TYPE_TIME, 6, Time(838, 59, 59), 6, "01S07"},
       {"TIME", "'-838:59:59'", SQL_C_CHAR, 11, "-838:59:59", 10},

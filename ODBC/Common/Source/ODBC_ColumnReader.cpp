@@ -1,6 +1,7 @@
 #include "ODBC_ColumnReader.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <utility>
 
@@ -77,11 +78,23 @@ struct TColumnReaders {
     return csSuccess;
   }
 
+  static TConvertStatus Single(TColumnReader&, const TWireValue& value, void* to) {
+    const float number = ReadSingle(value.Text());
+    if (std::isinf(number)) return csValueOutOfRange;
+    Store<float>(to, number);
+    return csSuccess;
+  }
+
   // A span of time, for whose sign there is no place.
-  template <class T, auto Read>
-  static TConvertStatus Time(TColumnReader&, const TWireValue& value, void* to) {
-    Store<T>(to, Read(value.Text()));
+  static TConvertStatus TimeWithFraction(TColumnReader&, const TWireValue& value, void* to) {
+    Store<TSQLTimeStamp>(to, ReadTimeWithFraction(value.Text()));
     return value.Text().starts_with('-') ? csDataTruncated : csSuccess;
+  }
+  static TConvertStatus Time(TColumnReader& reader, const TWireValue& value, void* to) {
+    TSQLTimeStamp time;
+    const TConvertStatus status = TimeWithFraction(reader, value, &time);
+    Store<TODBCTime>(to, time.Time());
+    return time.Fractions ? csFractionTruncated : status;
   }
 
   template <class T, bool IsUnsigned, auto Read>
@@ -123,13 +136,12 @@ struct TColumnReaders {
     const bool isNumber = field.DBType != dbBit && (IsInteger(field.DataType) || field.DBType == dbDecimal ||
                                                     field.DataType == dtSingle || field.DataType == dtFloat);
     if (isNumber && cType == SQL_C_DOUBLE) return &Same<double, ReadFloat>;
-    if (isNumber && cType == SQL_C_FLOAT) return &Same<float, ReadSingle>;
+    if (isNumber && cType == SQL_C_FLOAT) return &Single;
     const bool isTimeStamp = cType == SQL_C_TYPE_TIMESTAMP || cType == SQL_C_TIMESTAMP;
     if (field.DataType == dtODBCDate && (cType == SQL_C_TYPE_DATE || cType == SQL_C_DATE))
       return &Same<TODBCDate, ReadDate>;
-    if (field.DataType == dtODBCTime && (cType == SQL_C_TYPE_TIME || cType == SQL_C_TIME))
-      return &Time<TODBCTime, ReadTime>;
-    if (field.DataType == dtODBCTime && isTimeStamp) return &Time<TSQLTimeStamp, ReadTimeWithFraction>;
+    if (field.DataType == dtODBCTime && (cType == SQL_C_TYPE_TIME || cType == SQL_C_TIME)) return &Time;
+    if (field.DataType == dtODBCTime && isTimeStamp) return &TimeWithFraction;
     if ((field.DataType == dtSQLTimeStamp || field.DataType == dtODBCDate) && isTimeStamp)
       return &Same<TSQLTimeStamp, ReadTimeStamp>;
     return nullptr;
@@ -145,14 +157,13 @@ struct TColumnReaders {
     return reader.Convert(reader.source_.Value(value), info);
   }
 
-  // For texts that must not turn into other numbers or moments where they are cut. Null for all others.
+  // For texts that must not turn into other numbers or moments where they are cut. What is cut off behind the point
+  // of a number can still be read. Null for all other texts.
   template <TDataType Dest>
   static TConvertProcedure FindTextConverter(const TMySQLFieldDesc& field) {
-    if (field.DBType == dbDecimal)  // what is cut off behind the point can still be read
+    if (IsNumber(field.DataType) || field.DBType == dbDecimal)
       return
           [](TConvertInfo& info) { return PutNumberText(Dest, info, ReadSource<dtAStr>(info), csStringTruncated); };
-    if (IsNumber(field.DataType))
-      return [](TConvertInfo& info) { return PutNumberText(Dest, info, ReadSource<dtAStr>(info)); };
     if (field.DataType == dtSQLTimeStamp)
       return [](TConvertInfo& info) { return PutText(Dest, info, ReadSource<dtAStr>(info), csValueOverflow); };
     return nullptr;
