@@ -147,24 +147,22 @@ TEST(Numeric, IsLaidOutLikeTheStructureOfODBC) {
   EXPECT_EQ(NumericToString(thousands), "12000");
 }
 
-TEST(Numeric, PassesThroughBcd) {
-  for (const char* text : {"123.45", "-1234.5", "0.0005", "99999999999999999999999999999999999999"}) {
-    const TNumeric value = BcdToNumeric(*TextToBcd(text));
-    EXPECT_EQ(BcdToText(NumericToBcd(value)), text);
-  }
+TEST(Numeric, BecomesBcd) {
   const struct {
-    int precision, scale;
+    const char* text;
+    int scale;
     const char* result;
-  } cases[] = {{5, 2, "123.45"}, {2, 0, "45"}, {0, 0, "12345"}, {2, 4, "0.2345"}, {64, 0, "12345"}};
+  } cases[] = {{"12345", 2, "123.45"},
+               {"-5", 4, "-0.0005"},
+               {"0", 3, "0"},
+               {"99999999999999999999999999999999999999", 38, "0.99999999999999999999999999999999999999"}};
   for (const auto& c : cases) {
-    TNumeric value = Numeric("12345");
-    value.Precision = c.precision, value.Scale = c.scale;
+    TNumeric value = Numeric(c.text);
+    value.Precision = 2;  // programs often leave a wrong one
+    value.Scale = static_cast<int8_t>(c.scale);
     EXPECT_EQ(BcdToText(NumericToBcd(value)), c.result);
   }
-  EXPECT_EQ(NumericToBcd(Numeric("0", 10, 3)).Precision, 8);
-
-  TNumeric wide = Numeric("1");
-  wide.Precision = 65;
-  EXPECT_THROW(NumericToBcd(wide), kelvorn::Exception);
-  EXPECT_THROW(BcdToNumeric(*TextToBcd(std::string(40, '9'))), kelvorn::Exception);
+  TNumeric huge = Numeric("1");
+  huge.Scale = -100;
+  EXPECT_THROW(NumericToBcd(huge), kelvorn::Exception);
 }

@@ -60,9 +60,7 @@ TBcd NumberOf(const TInterval& value) {
   return IntervalToBcd(value);
 }
 TBcd NumberOf(const TNumeric& value) {
-  const auto decimal = TextToBcd(NumericToString(value));
-  if (!decimal) throw kelvorn::Exception("Numeric overflow");
-  return *decimal;
+  return NumericToBcd(value);
 }
 
 std::string_view TextOf(std::string_view number) {

@@ -59,8 +59,8 @@ int BcdFractionDigits(const TBcd& value);
 bool BcdIsWhole(const TBcd& value);
 
 // Copies the value to another precision and scale. Digits without a place there are dropped, never rounded; false
-// when one of them was not zero. A precision above 64 or a scale above 63 is refused and
-// leaves the destination alone.
+// when one of them was not zero. A precision above 64 or a scale above 63 is refused and leaves the destination
+// alone.
 bool BcdRescale(const TBcd& source, TBcd& dest, int precision, int scale);
 
 }  // namespace rynx

@@ -127,30 +127,9 @@ std::string NumericToString(const TNumeric& value) {
 }
 
 TBcd NumericToBcd(const TNumeric& value) {
-  const TMagnitude magnitude = value.Magnitude();
-  if (magnitude == 0) return kZeroBcd;
-  char digits[kMaxDigits];
-  const int count = static_cast<int>(WriteMagnitude(magnitude, digits) - digits);
-  const int precision = std::max<int>(value.Precision ? value.Precision : count, value.Scale);
-  if (precision > TBcd::kMaxDigits || value.Scale < 0 || value.Scale >= TBcd::kMaxDigits)
-    throw kelvorn::Exception("Numeric overflow");
-
-  TBcd bcd;
-  bcd.Precision = static_cast<uint8_t>(precision);
-  bcd.SignSpecialPlaces = static_cast<uint8_t>(value.Scale | (value.IsNegative() ? 0x80 : 0));
-  for (int i = std::max(0, count - precision); i < count; ++i) bcd.SetDigit(precision - count + i, digits[i] - '0');
-  return bcd;
-}
-
-TNumeric BcdToNumeric(const TBcd& value) {
-  const auto magnitude = BcdMagnitude(value);
-  if (!magnitude) throw kelvorn::Exception("Numeric overflow");
-  TNumeric numeric;
-  numeric.Precision = value.Precision;
-  numeric.Scale = static_cast<int8_t>(value.Scale());
-  numeric.Sign = !value.IsNegative();
-  numeric.SetMagnitude(*magnitude);
-  return numeric;
+  const auto decimal = TextToBcd(NumericToString(value));
+  if (!decimal) throw kelvorn::Exception("Numeric overflow");
+  return *decimal;
 }
 
 }  // namespace rynx

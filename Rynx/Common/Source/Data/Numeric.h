@@ -30,11 +30,7 @@ TConvertStatus NumericParseText(std::string_view text, int precision, int scale,
 // With exactly as many digits after the point as the scale says: "0.50", "-12", "0.000".
 std::string NumericToString(const TNumeric& value);
 
-// Keeps the last digits when there are more than the precision says; a precision of 0 keeps them all. Zero becomes
-// kZeroBcd. Raises "Numeric overflow" for a precision or scale beyond a TBcd.
+// Keeps all digits, whatever the precision says. Raises "Numeric overflow" when they are more than a TBcd holds.
 TBcd NumericToBcd(const TNumeric& value);
-
-// Raises "Numeric overflow" when the digits take more than 128 bits.
-TNumeric BcdToNumeric(const TBcd& value);
 
 }  // namespace rynx
