@@ -38,7 +38,7 @@ TEST(DateTimes, PassThroughMilliseconds) {
                {{1899, 12, 29, 12, 0, 0, 0}, -1.5},
                {{1899, 12, 29, 6, 0, 0, 0}, -1.25},
                {{2024, 1, 15, 13, 30, 0, 0}, 45306.5625},
-               {{1, 1, 1, 0, 0, 0, 0}, -693593.0}};
+               {{1, 1, 1, 6, 0, 0, 0}, -693593.25}};
   for (const auto& c : cases) {
     const int64_t msecs = MSecsOfTimeStamp(c.value);
     EXPECT_TRUE(TimeStampOfMSecs(msecs) == c.value) << c.days;

@@ -44,8 +44,8 @@ TDateTime TDateTime::OfMSecs(int64_t msecs) {
 }
 
 int64_t TDateTime::MSecs() const {
-  constexpr double kFirst = 1 - kDateTimeDay, kEnd = 3652060 - kDateTimeDay;  // 0001-01-01, 10000-01-01
-  if (!(Days >= kFirst && Days < kEnd)) return 0;
+  constexpr double kBefore = -kDateTimeDay, kEnd = 3652060 - kDateTimeDay;  // day 0, 10000-01-01
+  if (!(Days > kBefore && Days < kEnd)) return 0;
   const auto msecs = static_cast<int64_t>(std::nearbyint(Days * kMSecsPerDay));
   return (msecs / kMSecsPerDay + kDateTimeDay) * kMSecsPerDay + std::abs(msecs % kMSecsPerDay);
 }
