@@ -170,6 +170,7 @@ TEST_F(Values, TextsAndBytes) {
       {"ENUM('small','medium')", "'small'", SQL_C_CHAR, 10, "small", 5},
       {"SET('a','b')", "'a,b'", SQL_C_CHAR, 10, "a,b", 3},
       {"JSON", "'[1]'", SQL_C_CHAR, 10, "[1]", 3},
+      {"INET4", "'10.0.0.1'", SQL_C_CHAR, 16, "10.0.0.1", 8},
       {"LONGTEXT", "'12'", SQL_C_SLONG, 4, Of(12), 4},
 
       {"VARCHAR(40)", "' 42 '", SQL_C_SLONG, 4, Of(42), 4},
@@ -186,6 +187,7 @@ TEST_F(Values, TextsAndBytes) {
 
       {"VARBINARY(9)", "x'00410000'", SQL_C_BINARY, 4, "\0A\0\0"s, 4},
       {"VARBINARY(9)", "x'00410000'", SQL_C_CHAR, 9, "\0A\0\0"s, 4},
+      {"VARBINARY(9)", "x'4100000000'", SQL_C_WCHAR, 6, "A\0\0\0"s, 6, "01004", "\0\0"s},
       {"BINARY(4)", "x'41'", SQL_C_BINARY, 9, "A\0\0\0"s, 4},
       {"BINARY(4)", "x'41'", SQL_C_CHAR, 9, "A", 1},
       {"BLOB", "x'4100FF'", SQL_C_BINARY, 2, "A\0"s, 3, "01004", "\xFF"},

@@ -157,8 +157,8 @@ struct TColumnReaders {
     return reader.Convert(reader.source_.Value(value), info);
   }
 
-  // For texts that must not turn into other numbers or moments where they are cut. What is cut off behind the point
-  // of a number can still be read. Null for all other texts.
+  // For texts that must not turn into other numbers or moments where they are cut, and for bytes of any length, whose
+  // zeros count. What is cut off behind the point of a number can still be read. Null for all others.
   template <TDataType Dest>
   static TConvertProcedure FindTextConverter(const TMySQLFieldDesc& field) {
     if (IsNumber(field.DataType) || field.DBType == dbDecimal)
@@ -166,6 +166,8 @@ struct TColumnReaders {
           [](TConvertInfo& info) { return PutNumberText(Dest, info, ReadSource<dtAStr>(info), csStringTruncated); };
     if (field.DataType == dtSQLTimeStamp)
       return [](TConvertInfo& info) { return PutText(Dest, info, ReadSource<dtAStr>(info), csValueOverflow); };
+    if (field.DataType == dtVarBytes || field.DataType == dtBlob)
+      return [](TConvertInfo& info) { return PutUnits(Dest, info, ReadSource<dtBytes>(info), csStringTruncated); };
     return nullptr;
   }
 };

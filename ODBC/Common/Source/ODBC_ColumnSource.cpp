@@ -96,7 +96,8 @@ struct TColumnValues {
   }
 
   static TRead FindText(const TMySQLFieldDesc& field, const TFormatSettings& formats) {
-    if (field.DBType == dbChar) return &Pad;
+    // MariaDB's inet4 and inet6 seem to be CHAR, but unsigned. Their texts have no fixed length.
+    if (field.DBType == dbChar && !field.IsUnsigned) return &Pad;
     if (field.DBType == dbBit) return &ShowBits;
     switch (field.DataType) {
       case dtSingle:

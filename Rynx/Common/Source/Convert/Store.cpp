@@ -64,13 +64,6 @@ TPlace MakePlace(TDataType dest, TConvertInfo& info, size_t sourceLength, TConve
   return place;
 }
 
-TConvertStatus PutUnits(TDataType dest, TConvertInfo& info, TByteView source, TConvertStatus cut) {
-  const size_t unit = IsWide(dest) ? 2 : 1;
-  const TPlace place = MakePlace(dest, info, source.size() / unit, cut);
-  if (place.To) std::copy_n(source.begin() + place.Start * unit, place.Count * unit, place.To);
-  return place.Status;
-}
-
 // From one width to the other, straight into the destination.
 template <class TText>
 TConvertStatus PutConverted(TDataType dest, TConvertInfo& info, TText text, TConvertStatus cut) {
@@ -82,6 +75,17 @@ TConvertStatus PutConverted(TDataType dest, TConvertInfo& info, TText text, TCon
 }
 
 }  // namespace
+
+TConvertStatus PutUnits(TDataType dest, TConvertInfo& info, TByteView units, TConvertStatus cut) {
+  const size_t unit = IsWide(dest) ? 2 : 1;
+  const TPlace place = MakePlace(dest, info, (units.size() + unit - 1) / unit, cut);
+  if (!place.To) return place.Status;
+  const size_t from = std::min(place.Start * unit, units.size());
+  const size_t size = std::min(place.Count * unit, units.size() - from);
+  uint8_t* const end = std::copy_n(units.begin() + from, size, place.To);
+  std::fill(end, place.To + place.Count * unit, 0);
+  return place.Status;
+}
 
 TConvertStatus PutText(TDataType dest, TConvertInfo& info, std::string_view text, TConvertStatus cut) {
   return IsWide(dest) ? PutConverted(dest, info, text, cut) : PutUnits(dest, info, kelvorn::AsBytes(text), cut);

@@ -34,5 +34,7 @@ TConvertStatus PutText(TDataType dest, TConvertInfo& info, std::u16string_view t
                        TConvertStatus cut = csStringTruncated);
 TConvertStatus PutRaw(TDataType dest, TConvertInfo& info, kelvorn::TByteView bytes,
                       TConvertStatus cut = csBinaryTruncated);
+// Bytes that already are what the destination holds. Of a unit of UTF-16 the second half may be missing: it is zero.
+TConvertStatus PutUnits(TDataType dest, TConvertInfo& info, kelvorn::TByteView units, TConvertStatus cut);
 
 }  // namespace rynx
