@@ -68,6 +68,7 @@ TEST(FieldValue, IsWrittenAsTheServerWritesIt) {
   } cases[] = {
       {Field(dtInt8), true, "1"},
       {Field(dtDecimal, 2), 5, "5.00"},
+      {Field(dtDecimal, 2), 1e20, "100000000000000000000.00"},
       {Field(dtAStr), u"é😀", "é😀"},
       {Field(dtMemo), wide, "😀"},
       {Field(dtODBCTime), TODBCTime{838, 59, 59}, "838:59:59"},

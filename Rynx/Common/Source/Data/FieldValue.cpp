@@ -109,6 +109,7 @@ std::optional<std::string> PutFieldAsVariant(const TFieldDesc& field, const Vari
   if (value.IsNull() || value.IsEmpty()) return std::nullopt;
   std::string text = Write(value);
   if (KindOf(field.DataType) < vkDecimal) return text;
+  if (text.find('e') != text.npos) text = BcdToText(TextToBcd(text).value());  // a large or a very small double
   if (text.find('.') == text.npos) text += '.';
   text.resize(text.find('.') + (field.Scale ? 1 + field.Scale : 0), '0');
   return text;
