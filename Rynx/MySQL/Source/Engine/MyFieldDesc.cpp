@@ -41,6 +41,17 @@ TDataType UsualType(const TMySQLFieldDesc& field, const TMySqlFieldInfo& info, c
                              context.UseUnicode);
 }
 
+// SHOW announces some texts as much shorter than they are. Of others, as many characters fit as bytes are announced.
+uint32_t LengthInShow(const TMySQLFieldDesc& field, uint32_t bytes) {
+  constexpr uint32_t kShort = 80;
+  constexpr uint32_t kErrorText = 2048;
+  if (field.DBType != dbVarchar || field.Length >= kShort) return field.Length;
+  if (field.Length <= 10 && kelvorn::EqualsNoCase(field.Name, "status")) return kLongestVarchar;
+  for (const char* error : {"last_error", "last_io_error", "last_sql_error"})
+    if (kelvorn::EqualsNoCase(field.Name, error)) return kErrorText;
+  return bytes;
+}
+
 TMySQLFieldDesc Describe(const TMySqlFieldInfo& info, const TFieldContext& context) {
   TMySQLFieldDesc field;
   field.Name = info.Name;
@@ -56,9 +67,7 @@ TMySQLFieldDesc Describe(const TMySqlFieldInfo& info, const TFieldContext& conte
   if (field.DataType == dtUnknown) field.DataType = UsualType(field, info, context);
   field.SubDataType = GetSubDataType(field.DBType, field.Length);
   field.Scale = ScaleOf(info, field.DBType);
-  // What the server announces as so many bytes can be as many characters, and a status a whole report.
-  if (context.IsShowStatement && info.CharsetNr != kBinaryCharset)
-    field.Length = field.Length <= 10 && kelvorn::EqualsNoCase(field.Name, "status") ? kLongestVarchar : info.Length;
+  if (context.IsShowStatement) field.Length = LengthInShow(field, info.Length);
 
   field.IsUnsigned = info.Flags & ffUnsigned;
   field.IsKey = info.Flags & (ffPrimaryKey | ffUniqueKey | ffMultipleKey);
