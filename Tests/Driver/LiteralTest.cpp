@@ -36,6 +36,25 @@ TEST(Literals, KeepEveryCharacter) {
   }
 }
 
+TEST(Literals, KeepEveryByteWhateverSetTheTextsAreIn) {
+  const TClient client("Character Set=latin1");
+  const TStatement statement(client);
+  std::string bytes;
+  for (int byte = 0; byte < 256; ++byte) bytes.append(1, static_cast<char>(byte)).append("\\'\xC3\xBC");
+  SQLLEN length;
+  Bind(statement, SQL_C_BINARY, SQL_VARBINARY, bytes, length);
+  for (const char* mode : kModes) {
+    client.Run(std::string("SET sql_mode = '") + mode + "'");
+    statement.Execute("SELECT MD5(?)");
+    const std::string literal = statement.Rows()[0][0];
+    SQLCloseCursor(statement.Handle());
+    client.Run("CREATE OR REPLACE TABLE bytes (v BLOB)");
+    statement.Prepare("INSERT INTO bytes VALUES (?)");  // where no literal is needed
+    statement.Execute();
+    EXPECT_EQ(literal, client.Ask("SELECT MD5(v) FROM bytes")[0][0]) << mode;
+  }
+}
+
 TEST(Literals, LetNothingOut) {
   const char* const kAttacks[] = {
       "' OR 1=1 -- ", "\\' OR 1=1 -- ", "\\\\' OR 1=1 -- ", "\" OR 1=1 -- ",

@@ -21,22 +21,27 @@ void AppendFraction(std::string& sql, uint32_t nanoseconds) {
 
 }  // namespace
 
-void TMyLiterals::AppendQuoted(std::string& sql, std::string_view bytes) const {
+bool TMyLiterals::AppendQuoted(std::string& sql, std::string_view bytes, std::string_view joint) const {
   // Between the quotes every byte stands for itself, and these two when they come twice.
   sql += '\'';
   size_t start = 0;
+  bool isJoined = false;
   for (size_t i = 0; i < bytes.size(); ++i) {
     const bool isBackslash = bytes[i] == '\\' && !noBackslashEscapes_;
     if (bytes[i] != '\'' && !isBackslash) continue;
     sql.append(bytes, start, i - start);
     // In character sets like GBK a backslash can be the second half of a character, and the one that doubles it would
-    // escape what follows. The server joins texts that stand side by side.
-    if (isBackslash && i > 0 && (bytes[i - 1] & 0x80)) sql += "' '";
+    // escape what follows. So it begins a literal of its own.
+    if (isBackslash && i > 0 && (bytes[i - 1] & 0x80)) {
+      sql.append(1, '\'').append(joint) += '\'';
+      isJoined = true;
+    }
     sql += bytes[i];
     start = i;
   }
   sql.append(bytes, start);
   sql += '\'';
+  return isJoined;
 }
 
 void TMyLiterals::Append(std::string& sql, const TParamValue& value) const {
@@ -53,10 +58,12 @@ void TMyLiterals::Append(std::string& sql, const TParamValue& value) const {
       if (SQL.find('e', start) == SQL.npos) SQL += "e0";  // without an exponent it would be a decimal
     }
     void operator()(TDecimalValue decimal) const { SQL += decimal.Digits; }
-    void operator()(TTextValue text) const { Literals.AppendQuoted(SQL, text.Text); }
+    // The server joins texts that stand side by side. Of bytes it would take all but the first ones for text.
+    void operator()(TTextValue text) const { Literals.AppendQuoted(SQL, text.Text, " "); }
     void operator()(TBytesValue bytes) const {
+      const size_t start = SQL.size();
       SQL += "_binary";
-      Literals.AppendQuoted(SQL, bytes.Bytes);
+      if (Literals.AppendQuoted(SQL, bytes.Bytes, ",_binary")) SQL.insert(start, "CONCAT(") += ')';
     }
     void operator()(const TODBCDate& date) const {
       char text[kDateTimeText];

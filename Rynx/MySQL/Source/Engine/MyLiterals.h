@@ -35,7 +35,8 @@ class TMyLiterals {
   void Append(std::string& sql, const TParamValue& value) const;
 
  private:
-  void AppendQuoted(std::string& sql, std::string_view bytes) const;
+  // Answers whether it took several literals, with that between them.
+  bool AppendQuoted(std::string& sql, std::string_view bytes, std::string_view joint) const;
 
   bool noBackslashEscapes_;
 };
