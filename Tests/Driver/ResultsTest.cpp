@@ -91,6 +91,20 @@ TEST(Results, RunAgainAfterClosing) {
   EXPECT_EQ(fresh.State(), "HY010");
 }
 
+// Rows that prepared statements would send in another form.
+TEST(Results, ComeWithChanges) {
+  const TClient client;
+  client.Run("CREATE TEMPORARY TABLE results_changes (id INT AUTO_INCREMENT PRIMARY KEY, a DATE)");
+  const TStatement statement(client);
+  for (const char* sql : {"INSERT INTO results_changes (a) VALUES ('2024-02-29') RETURNING id, a, 1.5e0",
+                          "DELETE FROM results_changes RETURNING id, a, 1.5e0"}) {
+    statement.Prepare(sql);
+    statement.Execute();
+    EXPECT_EQ(statement.Rows(), (TTextRows{{"1", "2024-02-29", "1.5"}})) << sql;
+    SQLFreeStmt(statement.Handle(), SQL_CLOSE);
+  }
+}
+
 TEST(Results, StopAtMaxRows) {
   const TClient client;
   const TStatement statement(client);

@@ -33,7 +33,7 @@ SQLRETURN TODBCStatement::Execute(bool mayPrepare) {
   const bool began = Connection().Engine.StartTransaction();
   try {
     // What a CALL returns is known only when it comes, and the rows of prepared statements come in another form.
-    batch_.Start(sets, mayPrepare && !text_.HasSeveralStatements && ChangesRows());
+    batch_.Start(sets, mayPrepare && ChangesRows() && !text_.HasReturning && !text_.HasSeveralStatements);
     return RunSets();
   } catch (...) {
     state_ = ssExecuted;

@@ -91,6 +91,7 @@ TStatementText ScanStatement(TSQLParser parser) {
       continue;
     }
     scanned.HasSeveralStatements |= ended;
+    scanned.HasReturning |= token.Is("RETURNING");
     if (symbol == '?') scanned.Markers.push_back(token.Position);
     if (symbol == '{' || symbol == '[') scanned.Escapes.push_back(token.Position);
   }

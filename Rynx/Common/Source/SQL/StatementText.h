@@ -16,6 +16,7 @@ using enum TParsedSQLType;
 struct TStatementText {
   TParsedSQLType Type = qtUnknown;  // of the first statement
   bool HasSeveralStatements = false;
+  bool HasReturning = false;    // its changes return rows
   std::vector<size_t> Markers;  // where the "?" of each parameter stands
   std::vector<size_t> Escapes;  // where each "{" and "[" stands: what ODBC adds to the server's language
 };

@@ -66,8 +66,6 @@ void TMyBatch::Start(size_t sets, bool prepare) {
   const size_t most = shape_ == TShape::Rows ? kMostMarkers / markers_.size() : 1;
   try {
     Prepare(std::min(sets, most));
-    // Results come as text, whatever the statement.
-    if (!prepared_->Fields().empty()) prepared_.reset();
   } catch (const EMySqlException& e) {
     // The server may refuse to prepare what it can run. If it cannot, it will say so again.
     if (!e.IsServerError()) throw;
