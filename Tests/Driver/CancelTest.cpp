@@ -54,10 +54,22 @@ TEST(Cancel, EndsAResultThatIsBeingRead) {
       while (statement.Fetch()) {
       }
     });
-    EXPECT_TRUE(state == "HY008" || state == "24000") << state;
+    // Between two fetches it closes the cursor.
+    EXPECT_TRUE(state == "HY008" || state == "HY010") << state;
   });
   EXPECT_LT(time, 1s);
   EXPECT_EQ(client.Ask("SELECT 1"), (TTextRows{{"1"}}));
+}
+
+TEST(Cancel, ClosesACursorOfItsOwnThread) {
+  const TClient client;
+  const TStatement statement(client);
+  EXPECT_EQ(SQLCancel(statement.Handle()), SQL_SUCCESS);
+  statement.Execute("SELECT 1 UNION SELECT 2");
+  statement.Fetch();
+  EXPECT_EQ(SQLCancel(statement.Handle()), SQL_SUCCESS);
+  statement.Execute("SELECT 3");
+  EXPECT_EQ(statement.Rows(), (TTextRows{{"3"}}));
 }
 
 TEST(Timeout, EndsAQueryAndKeepsItsAnswerFromTheNextOne) {
