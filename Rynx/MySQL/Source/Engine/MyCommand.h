@@ -58,7 +58,7 @@ class TMySQLCommand {
   size_t resultsDone_ = 0;
   int timeout_ = 0;
   std::atomic<bool> isBroken_ = false;
-  std::unique_ptr<TMySqlAnswer> answer_;
+  std::unique_ptr<TMySqlAnswer> answer_;  // goes first: it looks at the mark above
 };
 
 }  // namespace rynx

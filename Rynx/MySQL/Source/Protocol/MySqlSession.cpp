@@ -124,7 +124,7 @@ void TAnswerStream::Abandon() {
   constexpr size_t kCheapToRead = 4 << 20;
   constexpr int kPatience = 1000;
   std::lock_guard lock(lock_);
-  if (session_.IsInherited()) return session_.Break();
+  if (awaited_ != awNothing && session_.IsInherited()) return session_.Break();
   TPacketBuffer packet;
   for (size_t read = 0; awaited_ != awNothing && session_.connected_; read += packet.Size()) {
     // Statements that follow in the same text must run, so the server may only be interrupted in the last one.
@@ -230,8 +230,16 @@ bool TMySqlSession::Alive() {
     const std::unique_lock wire(current_->lock_, std::try_to_lock);
     if (!wire || current_->awaited_ != TAnswerStream::awNothing) return connected_;
   }
-  // Whatever comes without being asked for is a farewell.
-  if (login_.Net.WaitForData(0)) Break();
+  if (!login_.Net.WaitForData(0)) return true;
+  // What comes without being asked for is a farewell, or else the transport's own business.
+  try {
+    login_.Net.Vio().SetReceiveTimeout(shortTimeout_);
+    login_.Net.SendCommand(scPing, {}, {});
+    TPacketBuffer answer;
+    login_.Net.ReceiveAnswer(answer);
+  } catch (const EMySqlException&) {
+    Break();
+  }
   return connected_;
 }
 
