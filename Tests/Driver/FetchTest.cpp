@@ -86,6 +86,22 @@ TEST(Fetch, WritesNothingForUnboundColumns) {
   EXPECT_EQ(length, 77);
 }
 
+TEST(Fetch, TellsWhichColumnHasNoValuesOfTheTypeBound) {
+  const TClient client;
+  const TStatement statement(client);
+  SQL_DATE_STRUCT date;
+  SQLINTEGER column = 0;
+  SQLBindCol(statement.Handle(), 1, SQL_C_SLONG, &date, 0, nullptr);
+  SQLBindCol(statement.Handle(), 2, SQL_C_TYPE_DATE, &date, 0, nullptr);
+  statement.Execute("SELECT 1, 2");
+  EXPECT_EQ(SQLFetch(statement.Handle()), SQL_ERROR);
+  EXPECT_EQ(statement.State(), "07006");
+  SQLGetDiagField(SQL_HANDLE_STMT, statement.Handle(), 1, SQL_DIAG_COLUMN_NUMBER, &column, 0, nullptr);
+  EXPECT_EQ(column, 2);
+  SQLBindCol(statement.Handle(), 2, SQL_C_SLONG, &date, 0, nullptr);
+  EXPECT_TRUE(statement.Fetch()) << "no row was lost";
+}
+
 TEST(Fetch, HasNoCursorAfterAFailedResult) {
   const TClient client;
   const TStatement statement(client);

@@ -185,7 +185,7 @@ TColumnReader::TColumnReader(const TMySQLFieldDesc& field, SQLSMALLINT cType, SQ
   if (dest == dtWStr) convert_ = TColumnReaders::FindTextConverter<dtWStr>(field);
   if (!convert_) {
     const TOnDemandConverter* const converter = Converters().DetectOnDemandConverter(source_.Type(), dest);
-    if (!converter) throw EODBCError(ss07006);
+    if (!converter) return;
     convert_ = converter->GetDataConverter;
   }
   if (fixedSize_) fixed_ = &TColumnReaders::Converted;

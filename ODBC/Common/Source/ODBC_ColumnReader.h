@@ -26,10 +26,13 @@ class TColumnReader {
  public:
   // Reads nothing until it is given a column.
   TColumnReader() = default;
-  // Throws 07006 when no value of the column can become one of the C type. SQL_C_DEFAULT takes the column's own type.
-  // Precision and scale are those that the application gave for SQL_C_NUMERIC.
+  // SQL_C_DEFAULT takes the column's own type. Precision and scale are those that the application gave for
+  // SQL_C_NUMERIC.
   TColumnReader(const rynx::TMySQLFieldDesc& field, SQLSMALLINT cType, SQLSMALLINT precision, SQLSMALLINT scale,
                 const rynx::TFormatSettings& formats);
+
+  // False when no value of the column can become one of the C type. Nothing can be read then.
+  bool CanRead() const { return fixed_ || convert_; }
 
   // Converts a value that is not NULL into the buffer, which has room for `capacity` bytes, terminator included.
   // `length` receives the bytes of the whole value. Text and bytes are cut to what fits.

@@ -28,7 +28,7 @@ SQLRETURN TODBCStatement::ExtendedFetch(SQLULEN* fetched, SQLUSMALLINT* statuses
 }
 
 SQLRETURN TODBCStatement::Fetch(SQLULEN rowCount, SQLULEN* fetched, SQLUSMALLINT* statuses) {
-  PlanColumns();
+  if (!PlanColumns()) return SQL_ERROR;
   const SQLLEN offset = ard_->BindOffset();
   SQLULEN rowsInError = 0;
   getData_ = {};
@@ -70,8 +70,8 @@ void TODBCStatement::KeepRow(bool withBytes) {
   }
 }
 
-void TODBCStatement::PlanColumns() {
-  if (plannedVersion_ == ard_->Version()) return;
+bool TODBCStatement::PlanColumns() {
+  if (plannedVersion_ == ard_->Version()) return true;
   plan_.clear();
   const SQLUSMALLINT bound = std::min(ard_->Count(), ird_.Count());
   for (SQLUSMALLINT number = 1; number <= bound; ++number) {
@@ -81,13 +81,19 @@ void TODBCStatement::PlanColumns() {
     const size_t index = number - 1u;
     TColumnReader reader(fields_[index], record.ConciseType(), record.Precision(), record.Scale(),
                          Connection().Formats());
+    if (!reader.CanRead()) {
+      Diagnostics().Add(ss07006, {}, kNoRow, number);
+      continue;
+    }
     const SQLLEN capacity = reader.FixedSize() ? reader.FixedSize() : record.OctetLength();
     const auto address = [](const void* pointer) { return reinterpret_cast<uintptr_t>(pointer); };
     plan_.push_back({index, std::move(reader), address(record.DataPtr), address(record.IndicatorPtr),
                      address(record.OctetLengthPtr), capacity, ard_->RowStep(capacity),
                      ard_->RowStep(sizeof(SQLLEN))});
   }
+  if (Diagnostics().HasError()) return false;
   plannedVersion_ = ard_->Version();
+  return true;
 }
 
 SQLUSMALLINT TODBCStatement::StoreRow(SQLULEN row, SQLLEN offset) {

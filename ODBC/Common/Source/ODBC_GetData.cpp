@@ -25,6 +25,10 @@ SQLRETURN TODBCStatement::GetData(SQLUSMALLINT number, SQLSMALLINT cType, SQLPOI
     reader = TColumnReader(fields_[number - 1u], type.CType, type.Precision, type.Scale, Connection().Formats());
     readType = type;
   }
+  if (!reader.CanRead()) {
+    Diagnostics().Add(ss07006, {}, 1, number);
+    return SQL_ERROR;
+  }
 
   const rynx::TWireValue& value = currentRow_[number - 1u];
   TSQLState state = ssSuccess;

@@ -135,7 +135,8 @@ class TODBCStatement : public TODBCObject {
   void OpenResult();
   // Forgets the current result; those behind it still wait at the command.
   void LeaveResult();
-  void PlanColumns();
+  // False when a bound column has a type that its values cannot take.
+  bool PlanColumns();
   SQLRETURN Fetch(SQLULEN rowCount, SQLULEN* fetched, SQLUSMALLINT* statuses);
   void KeepRow(bool withBytes);
   SQLUSMALLINT StoreRow(SQLULEN row, SQLLEN offset);
