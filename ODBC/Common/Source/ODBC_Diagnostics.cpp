@@ -13,7 +13,8 @@ void TDiagnostics::Add(TSQLState code, std::string message, int64_t row, int32_t
   const std::lock_guard guard(lock_);
   if (code > MostSevere()) mostSevere_ = code;
   try {
-    const auto place = std::find_if(records_.begin(), records_.end(), [&](const auto& r) { return r.Code < code; });
+    // By halves: a large rowset can leave a record for each value.
+    const auto place = std::ranges::partition_point(records_, [code](const auto& r) { return r.Code >= code; });
     records_.insert(place, TODBCError{code, std::move(message), row, column});
   } catch (const std::bad_alloc&) {
   }
@@ -25,13 +26,6 @@ void TDiagnostics::Clear() noexcept {
   const std::lock_guard guard(lock_);
   records_.clear();
   mostSevere_ = ssSuccess;
-}
-
-TSQLState TDiagnostics::MostSevereOfRow(int64_t row) const {
-  if (MostSevere() == ssSuccess) return ssSuccess;
-  const std::lock_guard guard(lock_);
-  const auto found = std::find_if(records_.begin(), records_.end(), [&](const auto& r) { return r.RowNo == row; });
-  return found == records_.end() ? ssSuccess : found->Code;
 }
 
 SQLRETURN TDiagnostics::ReturnCode() const {

@@ -39,8 +39,6 @@ class TDiagnostics {
 
   TSQLState MostSevere() const { return mostSevere_.load(std::memory_order_relaxed); }
   bool HasError() const { return IsError(MostSevere()); }
-  // The most severe state that was recorded for a row.
-  TSQLState MostSevereOfRow(int64_t row) const;
   SQLRETURN ReturnCode() const;
 
   size_t Count() const;
