@@ -8,7 +8,7 @@ namespace {
 void Bind(const TStatement& statement, SQLSMALLINT cType, SQLSMALLINT sqlType, const std::string& value,
           SQLLEN& length) {
   length = static_cast<SQLLEN>(value.size());
-  statement.Check(SQLBindParameter(statement.Handle(), 1, SQL_PARAM_INPUT, cType, sqlType, 1000, 0,
+  statement.Check(SQLBindParameter(statement.Handle(), 1, SQL_PARAM_INPUT, cType, sqlType, value.size(), 0,
                                    const_cast<char*>(value.data()), 0, &length));
 }
 
