@@ -41,6 +41,33 @@ TEST(Fetch, FillsRowsetsUntilTheRowsEnd) {
   EXPECT_EQ(SQLFetch(statement.Handle()), SQL_NO_DATA);
 }
 
+TEST(Fetch, FillsStructuresWhereverTheOffsetPoints) {
+  struct TRow {
+    char Name[4];
+    SQLLEN NameLength;
+    SQLSMALLINT Number;
+    SQLLEN NumberLength;
+  };
+  const TClient client;
+  const TStatement statement(client);
+  TRow rows[3];
+  SQLLEN offset = 0;
+  SQLSetStmtAttr(statement.Handle(), SQL_ATTR_ROW_ARRAY_SIZE, Number(2), 0);
+  SQLSetStmtAttr(statement.Handle(), SQL_ATTR_ROW_BIND_TYPE, Number(sizeof(TRow)), 0);
+  SQLSetStmtAttr(statement.Handle(), SQL_ATTR_ROW_BIND_OFFSET_PTR, &offset, 0);
+  SQLBindCol(statement.Handle(), 1, SQL_C_CHAR, rows->Name, sizeof rows->Name, &rows->NameLength);
+  SQLBindCol(statement.Handle(), 2, SQL_C_SSHORT, &rows->Number, 0, &rows->NumberLength);
+  statement.Execute("SELECT 'a', 1 UNION ALL SELECT 'b', NULL UNION ALL SELECT 'c', 3");
+  EXPECT_TRUE(statement.Fetch());
+  EXPECT_STREQ(rows[1].Name, "b");
+  EXPECT_EQ(rows[1].NumberLength, SQL_NULL_DATA);
+  offset = 2 * sizeof(TRow);
+  EXPECT_TRUE(statement.Fetch());
+  EXPECT_STREQ(rows[2].Name, "c");
+  EXPECT_EQ(rows[2].Number, 3);
+  EXPECT_STREQ(rows[0].Name, "a") << "the rows before stay";
+}
+
 // ODBC 2.x counts its rows apart from SQL_ATTR_ROW_ARRAY_SIZE, and knows no rows with warnings.
 TEST(Fetch, KeepsTheRulesOfSQLExtendedFetch) {
   const TClient client;
