@@ -66,14 +66,14 @@ TEST_F(Binding, RowsLieWhereTheBindTypeSays) {
   TAppDescriptors& rows = Statement.ARD();
   const TAppDesc& record = *rows.Record(1);
   const auto distance = [](void* to, void* from) { return static_cast<char*>(to) - static_cast<char*>(from); };
-  EXPECT_EQ(rows.DataOfRow(record, 3), &values[3]);
-  EXPECT_EQ(rows.IndicatorOfRow(record, 3), &lengths[3]);
+  EXPECT_EQ(rows.GetDataPtrByRow(record, 3), &values[3]);
+  EXPECT_EQ(rows.GetIndicatorPtrByRow(record, 3), &lengths[3]);
 
   SQLLEN offset = -8;
   rows.BindOffsetPtr = &offset;
   rows.SetBindType(40);
-  EXPECT_EQ(distance(rows.DataOfRow(record, 3), values), 112);
-  EXPECT_EQ(distance(rows.OctetLengthOfRow(record, 3), lengths), 112);
+  EXPECT_EQ(distance(rows.GetDataPtrByRow(record, 3), values), 112);
+  EXPECT_EQ(distance(rows.GetOctetLengthPtrByRow(record, 3), lengths), 112);
   EXPECT_EQ(rows.RowAddress(nullptr, 3, 4), nullptr);
 }
 

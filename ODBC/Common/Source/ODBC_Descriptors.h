@@ -108,13 +108,13 @@ class TAppDescriptors : public TStoredDescriptors<TAppDesc> {
   SQLLEN RowStep(SQLLEN size) const { return BindType() != 0 ? BindType() : size; }
   SQLLEN BindOffset() const { return BindOffsetPtr ? kelvorn::Load<SQLLEN>(BindOffsetPtr) : 0; }
 
-  void* DataOfRow(const TAppDesc& record, SQLULEN row) const {
+  void* GetDataPtrByRow(const TAppDesc& record, SQLULEN row) const {
     return RowAddress(record.DataPtr, row, record.OctetLength());
   }
-  void* IndicatorOfRow(const TAppDesc& record, SQLULEN row) const {
+  void* GetIndicatorPtrByRow(const TAppDesc& record, SQLULEN row) const {
     return RowAddress(record.IndicatorPtr, row, sizeof(SQLLEN));
   }
-  void* OctetLengthOfRow(const TAppDesc& record, SQLULEN row) const {
+  void* GetOctetLengthPtrByRow(const TAppDesc& record, SQLULEN row) const {
     return RowAddress(record.OctetLengthPtr, row, sizeof(SQLLEN));
   }
 };

@@ -38,7 +38,7 @@ SQLRETURN TODBCStatement::Fetch(SQLULEN rowCount, SQLULEN* fetched, SQLUSMALLINT
     if ((MaxRows && rowsRead_ == MaxRows) || !command_.Fetch()) break;
     ++rowsRead_;
     if (rowsFetched_ == 0) KeepRow(rowCount > 1);
-    const SQLUSMALLINT status = RetrieveData ? StoreRow(rowsFetched_, offset) : SQL_ROW_SUCCESS;
+    const SQLUSMALLINT status = RetrieveData ? ConvertRow(rowsFetched_, offset) : SQL_ROW_SUCCESS;
     if (status == SQL_ROW_ERROR) ++rowsInError;
     if (statuses) statuses[rowsFetched_] = status;
   }
@@ -96,11 +96,11 @@ bool TODBCStatement::PlanColumns() {
   return true;
 }
 
-SQLUSMALLINT TODBCStatement::StoreRow(SQLULEN row, SQLLEN offset) {
+SQLUSMALLINT TODBCStatement::ConvertRow(SQLULEN row, SQLLEN offset) {
   const auto values = command_.Row();
   TSQLState worst = ssSuccess;
   for (TBoundColumn& column : plan_) {
-    const TSQLState state = StoreColumn(column, values[column.Index], row, offset);
+    const TSQLState state = ConvertColumn(column, values[column.Index], row, offset);
     if (state == ssSuccess) continue;
     Diagnostics().Add(state, {}, static_cast<int64_t>(row) + 1, static_cast<int32_t>(column.Index) + 1);
     worst = std::max(worst, state);
@@ -108,7 +108,7 @@ SQLUSMALLINT TODBCStatement::StoreRow(SQLULEN row, SQLLEN offset) {
   return RowStatusOf(worst);
 }
 
-TSQLState TODBCStatement::StoreColumn(TBoundColumn& column, const TWireValue& value, SQLULEN row, SQLLEN offset) {
+TSQLState TODBCStatement::ConvertColumn(TBoundColumn& column, const TWireValue& value, SQLULEN row, SQLLEN offset) {
   const auto place = [&](uintptr_t first, SQLLEN step) {
     return first ? reinterpret_cast<void*>(first + offset + row * step) : nullptr;
   };

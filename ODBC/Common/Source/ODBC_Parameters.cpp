@@ -46,9 +46,9 @@ SQLLEN TODBCParameters::LengthOf(size_t index, SQLULEN set) const {
   const auto number = static_cast<SQLUSMALLINT>(index + 1);
   if (!IsInput(*parameters_->Record(number))) return SQL_NULL_DATA;
   const TAppDesc& buffer = *buffers_->Record(number);
-  const void* const indicator = buffers_->IndicatorOfRow(buffer, set);
+  const void* const indicator = buffers_->GetIndicatorPtrByRow(buffer, set);
   if (indicator && Load<SQLLEN>(indicator) == SQL_NULL_DATA) return SQL_NULL_DATA;
-  const void* const length = buffers_->OctetLengthOfRow(buffer, set);
+  const void* const length = buffers_->GetOctetLengthPtrByRow(buffer, set);
   return length ? Load<SQLLEN>(length) : SQL_NTS;
 }
 
@@ -66,7 +66,7 @@ std::optional<SQLPOINTER> TODBCParameters::Ask(SQLULEN set) {
   }
   put_[index] = {};
   asked_ = index + 1;
-  return buffers_->DataOfRow(*buffers_->Record(static_cast<SQLUSMALLINT>(asked_)), set);
+  return buffers_->GetDataPtrByRow(*buffers_->Record(static_cast<SQLUSMALLINT>(asked_)), set);
 }
 
 void TODBCParameters::Put(const void* data, SQLLEN length) {
@@ -107,7 +107,7 @@ TSQLState TODBCParameters::ReadValue(size_t index, SQLULEN set) {
       const auto& data = put_[index].Data;  // which stays until the value has been sent
       return data ? reader.Read(data->data(), data->size(), value) : ssSuccess;
     }
-    const void* const data = buffers_->DataOfRow(*buffers_->Record(static_cast<SQLUSMALLINT>(index + 1)), set);
+    const void* const data = buffers_->GetDataPtrByRow(*buffers_->Record(static_cast<SQLUSMALLINT>(index + 1)), set);
     return reader.Read(data, reader.SizeOf(data, length), value);
   } catch (const EODBCError& e) {
     return e.State();

@@ -60,7 +60,7 @@ void TODBCStatement::LeaveResult() {
   state_ = sql_.empty() ? ssInactive : ssSqlParsed;
 }
 
-SQLULEN TODBCStatement::RowNumber() const {
+SQLULEN TODBCStatement::GetPosition() const {
   if (rowsFetched_ == 0) throw EODBCError(ss24000);
   return 1;
 }

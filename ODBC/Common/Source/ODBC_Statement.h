@@ -111,7 +111,7 @@ class TODBCStatement : public TODBCObject {
   SQLLEN CursorRowCount() const { return static_cast<SQLLEN>(rowsRead_); }
 
   // The current row's number in the rowset, counted from 1.
-  SQLULEN RowNumber() const;
+  SQLULEN GetPosition() const;
 
   // The attributes of the statement.
   SQLULEN QueryTimeout;  // seconds; 0: none
@@ -139,8 +139,8 @@ class TODBCStatement : public TODBCObject {
   bool PlanColumns();
   SQLRETURN Fetch(SQLULEN rowCount, SQLULEN* fetched, SQLUSMALLINT* statuses);
   void KeepRow(bool withBytes);
-  SQLUSMALLINT StoreRow(SQLULEN row, SQLLEN offset);
-  TSQLState StoreColumn(TBoundColumn& column, const rynx::TWireValue& value, SQLULEN row, SQLLEN offset);
+  SQLUSMALLINT ConvertRow(SQLULEN row, SQLLEN offset);
+  TSQLState ConvertColumn(TBoundColumn& column, const rynx::TWireValue& value, SQLULEN row, SQLLEN offset);
 
   TStatementState state_ = ssInactive;
 
