@@ -1,12 +1,15 @@
 #include "Data/FieldDesc.h"
 
 #include <algorithm>
-#include <map>
+#include <unordered_map>
+#include <unordered_set>
 
 #include "Base/Errors.h"
 #include "Base/Text.h"
 
 namespace rynx {
+
+using kelvorn::ToLower;
 
 size_t FieldByName(const TFieldDescs& fields, std::string_view name) {
   for (const auto member : {&TFieldDesc::Name, &TFieldDesc::ActualName}) {
@@ -19,20 +22,22 @@ size_t FieldByName(const TFieldDescs& fields, std::string_view name) {
 }
 
 void MakeNamesUnique(const std::vector<TFieldDesc*>& fields) {
-  const auto isTaken = [&fields](std::string_view name) {
-    return std::any_of(fields.begin(), fields.end(), [name](const TFieldDesc* field) {
-      return kelvorn::EqualsNoCase(field->Name, name) || kelvorn::EqualsNoCase(field->ActualName, name);
-    });
+  std::unordered_set<std::string> taken;  // in lower case, once a field needs another name
+  const auto take = [&](const std::string& name) {
+    if (taken.empty())
+      for (const TFieldDesc* field : fields) taken.insert({ToLower(field->Name), ToLower(field->ActualName)});
+    return taken.insert(ToLower(name)).second;
   };
-  std::map<std::string, int, kelvorn::TLessNoCase> numbers;  // that the next field of a name tries
+  std::unordered_map<std::string, int> numbers;  // that the next field of a name tries
+  numbers.reserve(fields.size());
   for (TFieldDesc* field : fields) {
-    const std::string name = field->Name;
-    const auto [number, isFirst] = numbers.try_emplace(name, name.empty() ? 0 : 1);
+    const std::string& name = field->Name;
+    const auto [number, isFirst] = numbers.try_emplace(ToLower(name), name.empty() ? 0 : 1);
     if (isFirst && !name.empty()) continue;
     std::string unique;
     do {
       unique = name + '_' + std::to_string(number->second++);
-    } while (isTaken(unique));
+    } while (!take(unique));
     field->Name = unique;
   }
 }
