@@ -60,7 +60,6 @@ TMySQLFieldDesc Describe(const TMySqlFieldInfo& info, const TFieldContext& conte
   field.ActualTable = info.OrgTable;
   field.Database = info.Database;
 
-  field.MyType = info.MyType;
   field.Length = LengthOf(info, context);
   field.DBType = GetDBType(info.MyType, field.Length, info.Flags, info.CharsetNr);
   field.DataType = context.Rules.Detect(field.Name, field.DBType, field.Length, info.Scale);
@@ -70,8 +69,6 @@ TMySQLFieldDesc Describe(const TMySqlFieldInfo& info, const TFieldContext& conte
   if (context.IsShowStatement) field.Length = LengthInShow(field, info.Length);
 
   field.IsUnsigned = info.Flags & ffUnsigned;
-  field.IsKey = info.Flags & (ffPrimaryKey | ffUniqueKey | ffMultipleKey);
-  field.IsPrimaryKey = info.Flags & ffPrimaryKey;
   field.IsAutoIncrement = info.Flags & ffAutoIncrement;
   field.Nullable = !(info.Flags & ffNotNull);
   field.ReadOnly = info.MyType == mtNull;

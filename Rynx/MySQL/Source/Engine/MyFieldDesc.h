@@ -14,13 +14,10 @@ struct TMySQLFieldDesc : TFieldDesc {
   std::string ActualTable;  // the table itself
   std::string Database;
 
-  TMySqlFieldType MyType = mtDecimal;  // how its values travel
   TDBType DBType = dbUnknown;
   TSubDataType SubDataType = stNone;
 
   bool IsUnsigned = false;
-  bool IsKey = false;  // part of any key
-  bool IsPrimaryKey = false;
   bool IsAutoIncrement = false;
   bool Nullable = true;
   bool ReadOnly = false;
