@@ -120,6 +120,7 @@ TEST_F(Values, Numbers) {
       {"DECIMAL(12,2)", "12345.67", SQL_C_CHAR, 7, "12345.", 8, "01004", "67"},
       {"DECIMAL(12,2)", "12345.67", SQL_C_WCHAR, 14, Wide(u"12345."), 16, "01004", Wide(u"67")},
       {"DECIMAL(12,2)", "12345.67", SQL_C_CHAR, 4, "", 8, "22003"},
+      {"DECIMAL(12,2)", "12.5", SQL_C_DEFAULT, 8, "12.50\0"s, 5},
       {"DECIMAL(12,2)", "12.5", SQL_C_SLONG, 4, Of(12), 4, "01S07"},
       {"DECIMAL(12,2)", "12.5", SQL_C_NUMERIC, 19, numeric(12, 0), 19, "01S07"},
       {"DECIMAL(12,2)", "0.5", SQL_C_BIT, 1, "\0"s, 1, "01S07"},

@@ -20,9 +20,11 @@ using namespace rynx;
 namespace {
 
 // Integer C types without a sign of their own take that of the column.
-SQLSMALLINT WithSign(SQLSMALLINT cType, const TMySQLFieldDesc& field) {
+SQLSMALLINT ResolveCType(SQLSMALLINT cType, const TMySQLFieldDesc& field) {
   const bool isUnsigned = field.DataType >= dtUInt8 && field.DataType <= dtUInt64;
   switch (cType) {
+    case SQL_C_DEFAULT:
+      return ConvertInternalTypeToCType(field.DataType);
     case SQL_C_TINYINT:
       return isUnsigned ? SQL_C_UTINYINT : SQL_C_STINYINT;
     case SQL_C_SHORT:
@@ -34,12 +36,6 @@ SQLSMALLINT WithSign(SQLSMALLINT cType, const TMySQLFieldDesc& field) {
     default:
       return cType;
   }
-}
-
-SQLSMALLINT ResolveCType(SQLSMALLINT cType, const TMySQLFieldDesc& field) {
-  if (cType != SQL_C_DEFAULT) return WithSign(cType, field);
-  const SQLSMALLINT own = ConvertInternalTypeToCType(field.DataType);
-  return own == SQL_C_NUMERIC ? SQL_C_CHAR : own;
 }
 
 }  // namespace

@@ -23,8 +23,7 @@ namespace {
 TDataType BufferType(const TAppDesc& buffer, const TIPDesc& parameter) {
   if (buffer.ConciseType() != SQL_C_DEFAULT) return buffer.InternalType();
   if (parameter.ConciseType() == SQL_UNKNOWN_TYPE) throw EODBCError(ssHY021);
-  const SQLSMALLINT own = ConvertInternalTypeToCType(parameter.InternalType());
-  return ConvertCTypeToInternalType(own == SQL_C_NUMERIC ? SQL_C_CHAR : own).value();
+  return ConvertCTypeToInternalType(ConvertInternalTypeToCType(parameter.InternalType())).value();
 }
 
 // All texts travel alike, and so do all bytes.

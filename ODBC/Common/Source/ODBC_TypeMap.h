@@ -14,6 +14,7 @@ namespace odbc {
 
 // dtUnknown for SQL_C_DEFAULT, which takes the column's or parameter's own type. Nothing for what is no C type.
 std::optional<rynx::TDataType> ConvertCTypeToInternalType(SQLSMALLINT cType);
+// The C type that SQL_C_DEFAULT stands for. Decimals go as texts then.
 SQLSMALLINT ConvertInternalTypeToCType(rynx::TDataType type);
 
 // The type that holds the values of a parameter. Nothing for an SQL type whose values the driver cannot hold.
