@@ -86,6 +86,13 @@ TEST_F(Describe, TellsTheSizesOfEveryType) {
   }
 }
 
+TEST_F(Describe, TellsTheSizesOfResultsThatTheDriverMakes) {
+  ASSERT_EQ(SQLGetTypeInfo(Statement.Handle(), SQL_ALL_TYPES), SQL_SUCCESS);
+  EXPECT_EQ(Number(1, SQL_DESC_LENGTH), 128);
+  EXPECT_EQ(Number(2, SQL_DESC_LENGTH), 5);
+  EXPECT_EQ(Number(3, SQL_DESC_LENGTH), 10);
+}
+
 TEST_F(Describe, NamesColumnsAndWhereTheyComeFrom) {
   ASSERT_EQ(Run("CREATE TEMPORARY TABLE named (id INT AUTO_INCREMENT PRIMARY KEY)"), SQL_SUCCESS);
   ASSERT_EQ(Run("SELECT a.id AS `Schlüssel`, 1 + 1 AS two FROM named a"), SQL_SUCCESS);

@@ -26,7 +26,9 @@ rynx::TMySQLFieldDesc Describe(const TCatalogColumn& column) {
   rynx::TMySQLFieldDesc field;
   field.Name = field.ActualName = column.Name;
   field.DataType = column.DataType;
-  field.DBType = column.DataType == rynx::dtAStr ? rynx::dbVarchar : rynx::dbInteger;
+  field.DBType = column.DataType == rynx::dtAStr    ? rynx::dbVarchar
+                 : column.DataType == rynx::dtInt16 ? rynx::dbSmallint
+                                                    : rynx::dbInteger;
   field.Length = column.Length;
   field.ReadOnly = true;
   return field;
