@@ -154,14 +154,18 @@ struct TColumnReaders {
   }
 
   // For texts that must not turn into other numbers or moments where they are cut, and for bytes of any length, whose
-  // zeros count. What is cut off behind the point of a number can still be read. Null for all others.
+  // zeros count. What is cut off of a fraction can still be read. Null for all others.
   template <TDataType Dest>
   static TConvertProcedure FindTextConverter(const TMySQLFieldDesc& field) {
     if (IsNumber(field.DataType) || field.DBType == dbDecimal)
       return
           [](TConvertInfo& info) { return PutNumberText(Dest, info, ReadSource<dtAStr>(info), csStringTruncated); };
     if (field.DataType == dtSQLTimeStamp)
-      return [](TConvertInfo& info) { return PutText(Dest, info, ReadSource<dtAStr>(info), csValueOverflow); };
+      return [](TConvertInfo& info) {
+        constexpr int64_t kUpToSeconds = 19;
+        const bool isWhole = info.SourceOffset + info.DestLen >= kUpToSeconds;
+        return PutText(Dest, info, ReadSource<dtAStr>(info), isWhole ? csStringTruncated : csValueOverflow);
+      };
     if (field.DataType == dtVarBytes || field.DataType == dtBlob)
       return [](TConvertInfo& info) { return PutUnits(Dest, info, ReadSource<dtBytes>(info), csStringTruncated); };
     return nullptr;
