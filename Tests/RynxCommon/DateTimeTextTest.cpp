@@ -117,16 +117,23 @@ TEST(DateTimeText, ReadsDatesAndTimes) {
     EXPECT_FALSE(ParseDateTime(bad, InvariantFormatSettings)) << bad;
 }
 
-// The C locale is on every machine, and unlike the invariant settings.
+// The settings are read once for a process: each locale needs its own. Every machine has C; the Norwegian one has
+// names of months in its dates, and no seconds.
 TEST(FormatSettings, FollowTheUserWhereAsked) {
-  ::setenv("LC_ALL", "C", 1);
-  const TFormatSettings dates = RegionalFormatSettings(false, true);
-  EXPECT_FALSE(dates.HasInvariantDates);
-  EXPECT_EQ(FormatSQLTimeStamp("", kAfternoon, dates), "03/07/2024 14:05:09");
-  EXPECT_EQ(FormatSQLTimeStamp("dddd mmm ampm", kAfternoon, dates), "Thursday Mar PM");
-  const auto back = ParseDateTime("03/07/2024 14:05:09.005", dates);
-  EXPECT_TRUE(back && *back == kAfternoon);
-
+  const std::string folder = testing::TempDir() + "regions";
+  const std::string make = "mkdir -p " + folder + " && localedef -i nb_NO -f UTF-8 " + folder + "/nb_NO";
+  ASSERT_EQ(std::system(make.c_str()), 0);
+  ::setenv("LOCPATH", folder.c_str(), 1);
+  for (const auto& [locale, text] : {std::pair("C", "03/07/2024 14:05:09"), {"nb_NO", "07.03.2024 14.05.09"}}) {
+    ::setenv("LC_ALL", locale, 1);
+    const auto followsIt = [text = text] {
+      const TFormatSettings dates = RegionalFormatSettings(false, true);
+      const auto back = ParseDateTime(std::string(text) + ".005", dates);
+      return !dates.HasInvariantDates && FormatSQLTimeStamp("", kAfternoon, dates) == text && back == kAfternoon;
+    };
+    EXPECT_EXIT(std::_Exit(followsIt() ? 0 : 1), testing::ExitedWithCode(0), "") << locale;
+  }
+  ::unsetenv("LOCPATH");
   EXPECT_TRUE(RegionalFormatSettings(true, false).HasInvariantDates);
   EXPECT_TRUE(RegionalFormatSettings(false, false).HasInvariantDates);
 }

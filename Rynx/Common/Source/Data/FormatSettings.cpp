@@ -3,64 +3,37 @@
 #include <langinfo.h>
 #include <locale.h>
 
-#include <cstring>
-#include <string>
+#include <algorithm>
 #include <utility>
-
-#include "Base/Text.h"
 
 namespace rynx {
 namespace {
 
-// What the conversions of strftime are in our letters. Many locales ask for %y, but a date must keep its century.
-constexpr std::pair<char, std::string_view> kConversions[] = {
-    {'Y', "yyyy"},
-    {'y', "yyyy"},
-    {'m', "mm"},
-    {'b', "mmm"},
-    {'h', "mmm"},
-    {'B', "mmmm"},
-    {'d', "dd"},
-    {'e', "d"},
-    {'a', "ddd"},
-    {'A', "dddd"},
-    {'H', "hh"},
-    {'I', "hh"},
-    {'k', "h"},
-    {'l', "h"},
-    {'M', "nn"},
-    {'S', "ss"},
-    {'p', "ampm"},
-    {'P', "ampm"},
-    {'T', "hh:nn:ss"},
-    {'R', "hh:nn"},
-    {'D', "mm/dd/yyyy"},
-    {'F', "yyyy-mm-dd"},
-    {'r', "hh:nn:ss ampm"},
-};
+// Locales may have names of months in their dates, words between the parts, or times without seconds. Ours are always
+// complete and in numbers, so that they can be read again.
 
-// Translates a pattern of strftime; conversions that we have no letters for (the time zone) fall out.
-std::string ToLetters(std::string_view pattern) {
-  std::string format;
-  for (size_t i = 0; i < pattern.size(); ++i) {
-    const char c = pattern[i];
-    if (c == '%') {
-      do ++i;
-      while (i < pattern.size() && std::strchr("EO-_0^#", pattern[i]));
-      for (const auto& [conversion, letters] : kConversions)
-        if (i < pattern.size() && pattern[i] == conversion) format += letters;
-    } else if (kelvorn::AsciiLower(c) >= 'a' && kelvorn::AsciiLower(c) <= 'z') {
-      format.append({'"', c, '"'});
-    } else {
-      format += c;
+// The part that a locale's pattern for strftime begins with tells the order.
+constexpr std::pair<std::string_view, std::string_view> kDateOrders[] = {
+    {"YyF", "yyyy/mm/dd"}, {"mbBhD", "mm/dd/yyyy"}, {"de", "dd/mm/yyyy"}};
+
+void ReadDates(std::string_view pattern, TFormatSettings& settings) {
+  for (size_t at = pattern.find('%'); at < pattern.size(); at = pattern.find('%', at)) {
+    at = std::min(pattern.find_first_not_of("EO-_0^#", at + 1), pattern.size());
+    for (const auto& [conversions, format] : kDateOrders) {
+      if (at == pattern.size() || conversions.find(pattern[at]) == conversions.npos) continue;
+      const std::string_view next = pattern.substr(at + 1, 1);
+      settings.DateSeparator = next == "-" || next == "." ? next : "/";
+      settings.ShortDateFormat = format;
+      return;
     }
   }
-  return std::string(kelvorn::Trim(format));
 }
 
-// The settings hold views, and are copied into connections: what they point to stays for good.
-std::string_view Keep(const std::string& text) {
-  return ::strdup(text.c_str());
+void ReadTimes(std::string_view pattern, TFormatSettings& settings) {
+  const auto has = [pattern](std::string_view text) { return pattern.find(text) != pattern.npos; };
+  if (has(".%M")) settings.TimeSeparator = ".";
+  const bool hasHalves = !settings.TimeAMString.empty() && !settings.TimePMString.empty();
+  if (hasHalves && (has("%p") || has("%P") || has("%r"))) settings.LongTimeFormat = "hh:mm:ss ampm";
 }
 
 TFormatSettings ReadUserSettings() {
@@ -74,16 +47,11 @@ TFormatSettings ReadUserSettings() {
 
   settings.DecimalSeparator = info(RADIXCHAR);
   settings.HasInvariantDates = false;
-  settings.ShortDateFormat = Keep(ToLetters(info(D_FMT)));
-  settings.LongDateFormat = "d mmmm yyyy";
-  settings.LongTimeFormat = settings.ShortTimeFormat = Keep(ToLetters(info(T_FMT)));
-  const auto separator = [](std::string_view format, std::string_view usual, std::string_view other) {
-    return format.find(usual) == format.npos && format.find(other) != format.npos ? other : usual;
-  };
-  settings.DateSeparator = separator(settings.ShortDateFormat, "/", separator(settings.ShortDateFormat, "-", "."));
-  settings.TimeSeparator = separator(settings.LongTimeFormat, ":", ".");
   settings.TimeAMString = info(AM_STR);
   settings.TimePMString = info(PM_STR);
+  ReadDates(info(D_FMT), settings);
+  ReadTimes(info(T_FMT), settings);
+  settings.LongDateFormat = "d mmmm yyyy";
   readNames(ABMON_1, settings.ShortMonthNames);
   readNames(MON_1, settings.LongMonthNames);
   readNames(ABDAY_1, settings.ShortDayNames);
