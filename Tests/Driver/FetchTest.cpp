@@ -125,6 +125,8 @@ TEST(Fetch, TellsWhichColumnHasNoValuesOfTheTypeBound) {
   EXPECT_EQ(statement.State(), "07006");
   SQLGetDiagField(SQL_HANDLE_STMT, statement.Handle(), 1, SQL_DIAG_COLUMN_NUMBER, &column, 0, nullptr);
   EXPECT_EQ(column, 2);
+  EXPECT_EQ(SQLExtendedFetch(statement.Handle(), SQL_FETCH_NEXT, 0, nullptr, nullptr), SQL_ERROR);
+  EXPECT_EQ(statement.State(), "07006");
   SQLBindCol(statement.Handle(), 2, SQL_C_SLONG, &date, 0, nullptr);
   EXPECT_TRUE(statement.Fetch()) << "no row was lost";
 }

@@ -15,10 +15,12 @@ SQLUSMALLINT RowStatusOf(TSQLState state) {
 }  // namespace
 
 SQLRETURN TODBCStatement::Fetch() {
+  if (!PlanColumns()) return SQL_ERROR;
   return Fetch(ard_->ArraySize, ird_.RowsProcessedPtr, ird_.ArrayStatusPtr);
 }
 
 SQLRETURN TODBCStatement::ExtendedFetch(SQLULEN* fetched, SQLUSMALLINT* statuses) {
+  if (!PlanColumns()) return SQL_ERROR;
   const SQLRETURN result = Fetch(ard_->RowsetSize, fetched, statuses);
   if (statuses) std::replace(statuses, statuses + rowsFetched_, SQL_ROW_SUCCESS_WITH_INFO, SQL_ROW_SUCCESS);
   if (!Diagnostics().HasError()) return result;
@@ -28,7 +30,6 @@ SQLRETURN TODBCStatement::ExtendedFetch(SQLULEN* fetched, SQLUSMALLINT* statuses
 }
 
 SQLRETURN TODBCStatement::Fetch(SQLULEN rowCount, SQLULEN* fetched, SQLUSMALLINT* statuses) {
-  if (!PlanColumns()) return SQL_ERROR;
   const SQLLEN offset = ard_->BindOffset();
   SQLULEN rowsInError = 0;
   getData_ = {};
