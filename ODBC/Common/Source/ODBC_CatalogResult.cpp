@@ -40,6 +40,7 @@ void TODBCStatement::OpenRows(std::span<const TCatalogColumn> columns, std::vect
   Close();
   sql_.clear();
   text_ = {};
+  call_.reset();
   batch_.SetSQL(rynx::TSQLParser(sql_), text_);
   fields_.clear();
   for (const TCatalogColumn& column : columns) fields_.push_back(Describe(column));

@@ -11,7 +11,7 @@ void TODBCStatement::DescribeResult() {
   if (state_ != ssSqlParsed || isDescribed_) return;
   isDescribed_ = true;
   command_.Begin(static_cast<int>(QueryTimeout));
-  if (!ChangesRows() && !text_.HasSeveralStatements) SetFields(command_.Describe(sql_));
+  if (!ChangesRows() && !text_.HasSeveralStatements && !call_) SetFields(command_.Describe(sql_));
 }
 
 void TODBCStatement::SetFields(const rynx::TMySqlFieldInfos& infos) {
@@ -47,6 +47,7 @@ SQLRETURN TODBCStatement::Execute(bool mayPrepare) {
 }
 
 SQLRETURN TODBCStatement::ParamData(SQLPOINTER* token) {
+  if (state_ == ssParamDataAvailable) return NextStream(token);
   std::optional<SQLPOINTER> awaited = parameters_.Ask(set_);
   if (!awaited) {
     state_ = ssExecuted;
@@ -86,10 +87,15 @@ SQLRETURN TODBCStatement::RunSets() {
       return SQL_ERROR;
     }
     if (!batch_.HasRoomFor(parameters_.Values())) SendBatch();
-    batch_.Add(parameters_.Values());
-    MarkSets(set_, set_ + 1, read == ssSuccess ? SQL_PARAM_SUCCESS : SQL_PARAM_SUCCESS_WITH_INFO);
+    if (call_)
+      batch_.Add(call_->SQL(ipd_, parameters_.Values(), command_.Literals()));
+    else
+      batch_.Add(parameters_.Values());
+    MarkSets(set_, set_ + 1, RowStatusOf(read));
     ++set_;
     if (!batch_.TakesMany()) SendBatch();
+    if (call_) ReadOutputs(set_ - 1);
+    if (state_ == ssParamDataAvailable) return SQL_PARAM_DATA_AVAILABLE;
   }
   SendBatch();
 
@@ -147,6 +153,10 @@ SQLRETURN TODBCStatement::MoreResults() {
   if (state_ == ssParamDataAvailable) return SQL_PARAM_DATA_AVAILABLE;
   LeaveResult();
   if (!command_.NextResult()) return SQL_NO_DATA;
+  if (StandsAtOutputs()) {
+    StoreOutputs(set_ - 1);
+    return state_ == ssParamDataAvailable ? SQL_PARAM_DATA_AVAILABLE : SQL_NO_DATA;
+  }
   OpenResult();
   rowCount_ = command_.RowsAffected();
   return Diagnostics().ReturnCode();

@@ -6,14 +6,6 @@ namespace odbc {
 using kelvorn::Store;
 using rynx::TWireValue;
 
-namespace {
-
-SQLUSMALLINT RowStatusOf(TSQLState state) {
-  return state == ssSuccess ? SQL_ROW_SUCCESS : IsWarning(state) ? SQL_ROW_SUCCESS_WITH_INFO : SQL_ROW_ERROR;
-}
-
-}  // namespace
-
 SQLRETURN TODBCStatement::Fetch() {
   if (!PlanColumns()) return SQL_ERROR;
   return Fetch(ard_->ArraySize, ird_.RowsProcessedPtr, ird_.ArrayStatusPtr);
@@ -79,22 +71,31 @@ bool TODBCStatement::PlanColumns() {
     const TAppDesc& record = *ard_->Record(number);
     // The other pointers of an unbound column may lead nowhere any more.
     if (!record.DataPtr) continue;
-    const size_t index = number - 1u;
-    TColumnReader reader(fields_[index], record.ConciseType(), record.Precision(), record.Scale(),
-                         Connection().Formats());
-    if (!reader.CanRead()) {
+    TBoundColumn column = PlanColumn(*ard_, number, record.ConciseType());
+    if (column.Reader.CanRead())
+      plan_.push_back(std::move(column));
+    else
       Diagnostics().Add(ss07006, {}, kNoRow, number);
-      continue;
-    }
-    const SQLLEN capacity = reader.FixedSize() ? reader.FixedSize() : record.OctetLength();
-    const auto address = [](const void* pointer) { return reinterpret_cast<uintptr_t>(pointer); };
-    plan_.push_back({index, std::move(reader), address(record.DataPtr), address(record.IndicatorPtr),
-                     address(record.OctetLengthPtr), capacity, ard_->RowStep(capacity),
-                     ard_->RowStep(sizeof(SQLLEN))});
   }
   if (Diagnostics().HasError()) return false;
   plannedVersion_ = ard_->Version();
   return true;
+}
+
+TBoundColumn TODBCStatement::PlanColumn(const TAppDescriptors& buffers, SQLUSMALLINT number, SQLSMALLINT cType) {
+  const TAppDesc& record = *buffers.Record(number);
+  const size_t index = number - 1u;
+  TColumnReader reader(fields_[index], cType, record.Precision(), record.Scale(), Connection().Formats());
+  const SQLLEN capacity = reader.FixedSize() ? reader.FixedSize() : record.OctetLength();
+  const auto address = [](const void* pointer) { return reinterpret_cast<uintptr_t>(pointer); };
+  return {index,
+          std::move(reader),
+          address(record.DataPtr),
+          address(record.IndicatorPtr),
+          address(record.OctetLengthPtr),
+          capacity,
+          buffers.RowStep(capacity),
+          buffers.RowStep(sizeof(SQLLEN))};
 }
 
 SQLUSMALLINT TODBCStatement::ConvertRow(SQLULEN row, SQLLEN offset) {

@@ -20,12 +20,6 @@ using namespace rynx;
 
 namespace {
 
-TDataType BufferType(const TAppDesc& buffer, const TIPDesc& parameter) {
-  if (buffer.ConciseType() != SQL_C_DEFAULT) return buffer.InternalType();
-  if (parameter.ConciseType() == SQL_UNKNOWN_TYPE) throw EODBCError(ssHY021);
-  return ConvertCTypeToInternalType(ConvertInternalTypeToCType(parameter.InternalType())).value();
-}
-
 // All texts travel alike, and so do all bytes.
 TDataType TypeOnTheWay(TDataType type) {
   switch (type) {
@@ -77,8 +71,14 @@ constexpr TODBCDate kZeroDate{100, 1, 1};
 
 }  // namespace
 
+SQLSMALLINT CTypeOf(const TAppDesc& buffer, const TIPDesc& parameter) {
+  if (buffer.ConciseType() != SQL_C_DEFAULT) return buffer.ConciseType();
+  if (parameter.ConciseType() == SQL_UNKNOWN_TYPE) throw EODBCError(ssHY021);
+  return ConvertInternalTypeToCType(parameter.InternalType());
+}
+
 TParameterReader::TParameterReader(const TAppDesc& buffer, const TIPDesc& parameter, const TFormatSettings& formats)
-    : from_(BufferType(buffer, parameter)),
+    : from_(ConvertCTypeToInternalType(CTypeOf(buffer, parameter)).value()),
       to_(TypeOnTheWay(parameter.InternalType())),
       capacity_(buffer.OctetLength()),
       limit_(LimitOf(parameter)),

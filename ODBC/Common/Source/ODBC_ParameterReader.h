@@ -13,6 +13,9 @@
 
 namespace odbc {
 
+// The type of a parameter's buffer: SQL_C_DEFAULT is that of the parameter.
+SQLSMALLINT CTypeOf(const TAppDesc& buffer, const TIPDesc& parameter);
+
 class TParameterReader {
  public:
   // Throws 07006 when no value of the buffer's type can become one of the parameter's.

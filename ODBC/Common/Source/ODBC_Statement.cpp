@@ -30,6 +30,7 @@ void TODBCStatement::SetSQL(std::string sql) {
   sql_ = kelvorn::Trim(sql);
   const rynx::TSQLParser parser(sql_, !Connection().Engine.NoBackslashEscapes());
   text_ = rynx::ScanStatement(parser);
+  call_ = TProcedureCall::Parse(parser);
   batch_.SetSQL(parser, text_);
   // What is bound stays, also through texts that have fewer parameters.
   if (ipd_.Count() < ParameterCount()) ipd_.SetCount(ParameterCount());
@@ -73,6 +74,7 @@ void TODBCStatement::Cancel() {
   }
   Diagnostics().Clear();
   if (state_ == ssNeedParamData) state_ = ssPrepared;
+  if (state_ == ssParamDataAvailable) LeaveOutputs();
   if (state_ == ssFetching || state_ == ssFetched) Close();
 }
 

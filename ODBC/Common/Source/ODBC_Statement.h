@@ -7,6 +7,7 @@
 #include "Engine/MyBatch.h"
 #include "ODBC_ColumnReader.h"
 #include "ODBC_Parameters.h"
+#include "ODBC_ProcedureCall.h"
 #include "ODBC_TypeInfo.h"
 
 namespace odbc {
@@ -57,6 +58,11 @@ struct TBoundColumn {
   SQLLEN LengthStep;
 };
 
+// The status of a row or of a set of parameters whose worst condition this is.
+constexpr SQLUSMALLINT RowStatusOf(TSQLState state) {
+  return state == ssSuccess ? SQL_ROW_SUCCESS : IsWarning(state) ? SQL_ROW_SUCCESS_WITH_INFO : SQL_ROW_ERROR;
+}
+
 class TODBCStatement : public TODBCObject {
  public:
   static constexpr SQLSMALLINT kHandleType = SQL_HANDLE_STMT;
@@ -84,6 +90,7 @@ class TODBCStatement : public TODBCObject {
   void DescribeResult();
   // Runs the text with the values of the bound parameters, for each of their sets. The server may be asked to prepare
   // it. SQL_NEED_DATA: it goes on when ParamData has asked for all values that are to come.
+  // SQL_PARAM_DATA_AVAILABLE: ParamData moves on to the next value that is there for GetData.
   SQLRETURN Execute(bool mayPrepare);
   SQLRETURN ParamData(SQLPOINTER* token);
   void PutData(SQLPOINTER data, SQLLEN length);
@@ -127,6 +134,12 @@ class TODBCStatement : public TODBCObject {
   bool ChangesRows() const;
   SQLRETURN RunSets();
   void SendBatch();
+  // What a call has given back: it stands in the last of its results.
+  bool StandsAtOutputs() const;
+  void ReadOutputs(SQLULEN set);
+  void StoreOutputs(SQLULEN set);
+  void LeaveOutputs();
+  SQLRETURN NextStream(SQLPOINTER* token);
   void FailSetsFrom(SQLULEN first);
   void ReportProcessed(SQLULEN sets);
   bool IsIgnored(SQLULEN set) const;
@@ -139,6 +152,7 @@ class TODBCStatement : public TODBCObject {
   bool PlanColumns();
   SQLRETURN Fetch(SQLULEN rowCount, SQLULEN* fetched, SQLUSMALLINT* statuses);
   void KeepRow(bool withBytes);
+  TBoundColumn PlanColumn(const TAppDescriptors& buffers, SQLUSMALLINT number, SQLSMALLINT cType);
   SQLUSMALLINT ConvertRow(SQLULEN row, SQLLEN offset);
   TSQLState ConvertColumn(TBoundColumn& column, const rynx::TWireValue& value, SQLULEN row, SQLLEN offset);
 
@@ -146,11 +160,13 @@ class TODBCStatement : public TODBCObject {
 
   std::string sql_;
   rynx::TStatementText text_;
+  std::optional<TProcedureCall> call_;
   rynx::TMySQLCommand command_;
   rynx::TMyBatch batch_;
   TODBCParameters parameters_;
-  SQLULEN set_ = 0;       // of parameters, that is to be read next
-  SQLULEN firstSet_ = 0;  // in the batch
+  SQLULEN set_ = 0;          // of parameters, that is to be read next
+  SQLULEN firstSet_ = 0;     // in the batch
+  SQLUSMALLINT stream_ = 0;  // the parameter whose value SQLGetData reads
   rynx::TMySQLFieldDescs fields_;
   bool isDescribed_ = false;  // the fields are those of the text, which has not run yet
   SQLLEN rowCount_ = -1;

@@ -102,6 +102,11 @@ void TMyBatch::Add(std::span<const TParamValue> values) {
   ++count_;
 }
 
+void TMyBatch::Add(std::string text) {
+  text_ = std::move(text);
+  ++count_;
+}
+
 void TMyBatch::AppendText(std::span<const TParamValue> values) {
   const TMyLiterals literals = command_.Literals();
   size_t start = 0;

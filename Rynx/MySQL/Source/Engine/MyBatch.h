@@ -27,6 +27,8 @@ class TMyBatch {
   bool HasRoomFor(std::span<const TParamValue> values) const;
   // One value for each parameter of the text, in their order.
   void Add(std::span<const TParamValue> values);
+  // A text that has its values already, for statements that take one set at a time.
+  void Add(std::string text);
   size_t Count() const { return count_; }
 
   // Sends the sets that were added. The command stands at the answer then.

@@ -1,0 +1,72 @@
+// What procedures and functions give back in their parameters.
+#include "ODBC_Connection.h"
+
+namespace odbc {
+namespace {
+
+bool IsStream(const TIPDesc& parameter) {
+  return parameter.ParameterType == SQL_PARAM_OUTPUT_STREAM ||
+         parameter.ParameterType == SQL_PARAM_INPUT_OUTPUT_STREAM;
+}
+
+}  // namespace
+
+bool TODBCStatement::StandsAtOutputs() const {
+  return call_ && command_.HasResult() && call_->IsOutput(command_.Fields());
+}
+
+// The values come behind the results of the procedure itself, which only the last set of parameters can leave to the
+// application.
+void TODBCStatement::ReadOutputs(SQLULEN set) {
+  const bool isLast = set + 1 == apd_->ArraySize;
+  while (!isLast && command_.HasResult() && !StandsAtOutputs()) command_.NextResult();
+  if (StandsAtOutputs()) StoreOutputs(set);
+}
+
+void TODBCStatement::StoreOutputs(SQLULEN set) {
+  SetFields(command_.Fields());
+  if (command_.Fetch()) KeepRow(false);
+  TSQLState worst = ssSuccess;
+  bool hasStreams = false;
+  for (SQLUSMALLINT number = 1; number <= ParameterCount(); ++number) {
+    const TAppDesc* buffer = apd_->Record(number);
+    const TIPDesc& parameter = *ipd_.Record(number);
+    if (!buffer || !buffer->DataPtr || !call_->IsOutput(ipd_, number)) continue;
+    if (IsStream(parameter)) {
+      hasStreams = true;
+      continue;
+    }
+    TBoundColumn column = PlanColumn(*apd_, number, CTypeOf(*buffer, parameter));
+    const TSQLState state =
+        column.Reader.CanRead() ? ConvertColumn(column, currentRow_[number - 1u], set, apd_->BindOffset()) : ss07006;
+    if (state != ssSuccess) Diagnostics().Add(state, {}, static_cast<int64_t>(set) + 1, number);
+    worst = std::max(worst, state);
+  }
+  if (worst != ssSuccess) MarkSets(set, set + 1, RowStatusOf(worst));
+  stream_ = 0;
+  rowsFetched_ = 1;
+  state_ = ssParamDataAvailable;
+  if (!hasStreams) LeaveOutputs();
+}
+
+void TODBCStatement::LeaveOutputs() {
+  const SQLLEN rowCount = rowCount_;
+  LeaveResult();
+  command_.Close();
+  rowCount_ = rowCount;
+  state_ = ssExecuted;
+}
+
+SQLRETURN TODBCStatement::NextStream(SQLPOINTER* token) {
+  getData_ = {};
+  while (stream_ < ParameterCount()) {
+    const TAppDesc* buffer = apd_->Record(++stream_);
+    if (!buffer || !IsStream(*ipd_.Record(stream_))) continue;
+    if (token) *token = apd_->GetDataPtrByRow(*buffer, set_ - 1);
+    return SQL_PARAM_DATA_AVAILABLE;
+  }
+  LeaveOutputs();
+  return SQL_NO_DATA;
+}
+
+}  // namespace odbc
