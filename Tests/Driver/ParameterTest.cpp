@@ -5,11 +5,6 @@
 
 namespace {
 
-// A value as it lies in memory.
-template <class T>
-std::string Raw(const T& value) {
-  return {reinterpret_cast<const char*>(&value), sizeof value};
-}
 std::string Wide(std::u16string_view text) {
   return {reinterpret_cast<const char*>(text.data()), text.size() * 2};
 }

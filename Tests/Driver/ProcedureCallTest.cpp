@@ -76,17 +76,15 @@ TEST_F(ProcedureCall, GivesBackEveryType) {
     SQLSMALLINT cType, sqlType;
     std::string expected;
   } cases[] = {
-#define RAW(T, ...) std::string(reinterpret_cast<const char*>(std::begin((const T[]){__VA_ARGS__})), sizeof(T))
       {"BIGINT UNSIGNED", "18446744073709551615", SQL_C_UBIGINT, SQL_BIGINT, std::string(8, '\xFF')},
-      {"DOUBLE", "0.1", SQL_C_DOUBLE, SQL_DOUBLE, RAW(double, 0.1)},
+      {"DOUBLE", "0.1", SQL_C_DOUBLE, SQL_DOUBLE, Raw(0.1)},
       {"DECIMAL(20,3)", "12345678901234567.125", SQL_C_CHAR, SQL_DECIMAL, "12345678901234567.125"},
-      {"DATE", "'2024-02-29'", SQL_C_TYPE_DATE, SQL_TYPE_DATE, RAW(SQL_DATE_STRUCT, {2024, 2, 29})},
-      {"TIME", "'12:30:59'", SQL_C_TYPE_TIME, SQL_TYPE_TIME, RAW(SQL_TIME_STRUCT, {12, 30, 59})},
+      {"DATE", "'2024-02-29'", SQL_C_TYPE_DATE, SQL_TYPE_DATE, Raw(SQL_DATE_STRUCT{2024, 2, 29})},
+      {"TIME", "'12:30:59'", SQL_C_TYPE_TIME, SQL_TYPE_TIME, Raw(SQL_TIME_STRUCT{12, 30, 59})},
       {"DATETIME(6)", "'2024-02-29 12:30:59.000001'", SQL_C_TYPE_TIMESTAMP, SQL_TYPE_TIMESTAMP,
-       RAW(SQL_TIMESTAMP_STRUCT, {2024, 2, 29, 12, 30, 59, 1000})},
+       Raw(SQL_TIMESTAMP_STRUCT{2024, 2, 29, 12, 30, 59, 1000})},
       {"VARBINARY(5)", "X'00FF27'", SQL_C_BINARY, SQL_VARBINARY, std::string("\0\xFF'", 3)},
       {"BIT(1)", "1", SQL_C_BIT, SQL_BIT, "\1"},
-#undef RAW
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.type);

@@ -80,3 +80,9 @@ std::string FailureOf(TAction&& action) {
     return failure.State;
   }
 }
+
+// A value as it lies in an application's buffer.
+template <class T>
+std::string Raw(const T& value) {
+  return {reinterpret_cast<const char*>(&value), sizeof value};
+}
