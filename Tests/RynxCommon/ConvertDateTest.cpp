@@ -79,6 +79,7 @@ TEST_F(ConvertDateTest, IntoTexts) {
   Check({dtTime, "10:30", dtAStr, csSuccess, "10:30:00"}, british);
   Check({dtSQLTimeStamp, "2024-03-07", dtAStr, csSuccess, "07/03/2024 00:00:00.00", -1, 0, 2}, british);
   Check({dtAStr, "07/03/2024 10:30", dtSQLTimeStamp, csSuccess, "2024-03-07 10:30:00"}, british);
+  Check({dtAStr, "00/00/0000 00:00:00", dtSQLTimeStamp, csSuccess, "0000-00-00 00:00:00"}, british);
 }
 
 TEST_F(ConvertDateTest, IntoTextsOfAFormatThatMayShrink) {

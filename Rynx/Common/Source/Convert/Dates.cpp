@@ -23,7 +23,7 @@ TConvertStatus ConvertDate(std::string_view text, TSQLTimeStamp& to, const TForm
     return csSuccess;
   }
   const std::string_view zeros = kelvorn::Trim(text);
-  const bool isNoDate = zeros.starts_with("0000-00-00") && zeros.find_first_not_of("0-: .") == zeros.npos;
+  const bool isNoDate = zeros.size() >= 10 && zeros[0] == '0' && zeros.find_first_not_of("0-/: .") == zeros.npos;
   return isNoDate ? csSuccess : Refuse(to, csInvalidDateTimeValue);
 }
 

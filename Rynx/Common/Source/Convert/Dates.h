@@ -38,7 +38,7 @@ inline TConvertStatus ConvertDate(const TODBCTime& value, TSQLTimeStamp& to) {
   return csSuccess;
 }
 
-// Texts as ParseDateTime reads them, and 0000-00-00.
+// Texts as ParseDateTime reads them, and 0000-00-00 in the form of any settings.
 TConvertStatus ConvertDate(std::string_view text, TSQLTimeStamp& to, const TFormatSettings& settings);
 template <class T>
 TConvertStatus ConvertDate(std::string_view text, T& to, const TFormatSettings& settings) {
