@@ -1,8 +1,8 @@
 // What the values of rows mean.
 //
 // Rows hold them as the server writes them: numbers, dates and times in digits (12.50, 2024-01-31, 838:59:59), texts
-// in UTF-8, byte strings as they are. The type of a field says which of these it has; for BIT columns, whose values
-// are bytes, it must be one of bytes here.
+// in UTF-8, byte strings as they are. The type of a field says which of these it has. BIT columns come as bytes, so here
+// they need a type of bytes.
 #pragma once
 
 #include <compare>

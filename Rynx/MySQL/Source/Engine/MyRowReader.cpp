@@ -17,13 +17,14 @@ class TNumberReader {
  public:
   explicit TNumberReader(std::string_view text) : next_(text.data()), end_(next_ + text.size()) {}
 
-  // The next number, of at most so many digits; 0 at the end.
-  unsigned Next(int maxDigits) {
+  // The next number, of at most so many digits; at the end the one that stands for a missing number.
+  uint16_t Next(int maxDigits, uint16_t missing = 0) {
     while (next_ != end_ && !IsDigit(*next_)) ++next_;
+    if (next_ == end_) return missing;
     unsigned number = 0;
     for (; next_ != end_ && IsDigit(*next_) && maxDigits > 0; ++next_, --maxDigits)
       number = number * 10 + static_cast<unsigned>(*next_ - '0');
-    return number;
+    return static_cast<uint16_t>(number);
   }
 
   // The digits after a point as nanoseconds.
@@ -54,8 +55,8 @@ T ReadNumber(std::string_view value) {
 }
 
 // Years of two digits, as old servers wrote them.
-int16_t FullYear(unsigned year) {
-  return static_cast<int16_t>(year < 70 ? 2000 + year : 1900 + year);
+int FullYear(int year) {
+  return year < 70 ? 2000 + year : 1900 + year;
 }
 
 }  // namespace
@@ -84,11 +85,11 @@ TSQLTimeStamp ReadTimeStamp(std::string_view value) {
   TNumberReader reader(value);
   const bool hasSeparators = value.size() > 4 && value[4] == '-';
   const bool hasCentury = hasSeparators || value.size() == 8 || value.size() >= 14;
+  const int year = reader.Next(hasCentury ? 4 : 2);
   TSQLTimeStamp result{};
-  const unsigned year = reader.Next(hasCentury ? 4 : 2);
-  result.Year = hasCentury ? static_cast<int16_t>(year) : FullYear(year);
-  for (uint16_t* part : {&result.Month, &result.Day, &result.Hour, &result.Minute, &result.Second})
-    *part = static_cast<uint16_t>(reader.Next(2));
+  result.Year = static_cast<int16_t>(hasCentury ? year : FullYear(year));
+  for (uint16_t* part : {&result.Month, &result.Day}) *part = reader.Next(2, 1);
+  for (uint16_t* part : {&result.Hour, &result.Minute, &result.Second}) *part = reader.Next(2);
   result.Fractions = reader.Fraction();
   return result;
 }
@@ -100,9 +101,9 @@ TODBCDate ReadDate(std::string_view value) {
 TSQLTimeStamp ReadTimeWithFraction(std::string_view value) {
   TNumberReader reader(value);
   TSQLTimeStamp result{};
-  result.Hour = static_cast<uint16_t>(reader.Next(4));
-  result.Minute = static_cast<uint16_t>(reader.Next(2));
-  result.Second = static_cast<uint16_t>(reader.Next(2));
+  result.Hour = reader.Next(4);
+  result.Minute = reader.Next(2);
+  result.Second = reader.Next(2);
   result.Fractions = reader.Fraction();
   return result;
 }

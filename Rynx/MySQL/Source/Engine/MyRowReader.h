@@ -18,7 +18,7 @@ int64_t ReadBits(std::string_view value);
 // FLOAT and DOUBLE, and decimals as the nearest number.
 double ReadFloat(std::string_view value);
 float ReadSingle(std::string_view value);
-// Parts that the value does not have are 0. Also takes the forms without separators of old TIMESTAMP columns.
+// Also takes the forms without separators of old TIMESTAMP columns, down to the year alone.
 TSQLTimeStamp ReadTimeStamp(std::string_view value);
 TODBCDate ReadDate(std::string_view value);
 // Times are read without their sign.
