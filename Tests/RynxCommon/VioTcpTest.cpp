@@ -155,10 +155,14 @@ TEST(VioTcp, TriesEveryAddressOfAHost) {
 
 TEST(VioTcp, SurvivesAPeerThatVanishes) {
   const std::string large(10'000'000, 'x');
-  TScriptedServer server(
-      {[](TScriptedClient& client) { client.Reset(); }, [](TScriptedClient& client) { client.SendBytes("again"); }});
+  TScriptedServer server({[](TScriptedClient& client) {
+                            client.ReceiveBytes(1);
+                            client.Reset();
+                          },
+                          [](TScriptedClient& client) { client.SendBytes("again"); }});
   TZnVioTcp vio("127.0.0.1", server.Port());
   vio.Connect();
+  vio.Write(kelvorn::AsBytes("x"));
   EXPECT_EQ(Take(vio, 1), "");
   EXPECT_EQ(vio.LastErrorCode(), ECONNRESET);
   EXPECT_FALSE(vio.TimedOut());
