@@ -167,7 +167,7 @@ struct TColumnReaders {
         return PutText(Dest, info, ReadSource<dtAStr>(info), isWhole ? csStringTruncated : csValueOverflow);
       };
     if (field.DataType == dtVarBytes || field.DataType == dtBlob)
-      return [](TConvertInfo& info) { return PutUnits(Dest, info, ReadSource<dtBytes>(info), csStringTruncated); };
+      return [](TConvertInfo& info) { return PutRaw(Dest, info, ReadSource<dtBytes>(info), csStringTruncated); };
     return nullptr;
   }
 };

@@ -9,7 +9,7 @@ TConvertStatus PutBytesAsText(TDataType source, TDataType dest, TConvertInfo& in
     bytes = bytes.first(bytes.size() / 2 * 2);
   else if (source != dtBlob && !HasCount(source))
     bytes = bytes.first(kelvorn::AsText(bytes).find_last_not_of('\0') + 1);
-  return PutUnits(dest, info, bytes, csStringTruncated);
+  return PutRaw(dest, info, bytes, csStringTruncated);
 }
 
 }  // namespace rynx

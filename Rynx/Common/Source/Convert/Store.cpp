@@ -76,27 +76,23 @@ TConvertStatus PutConverted(TDataType dest, TConvertInfo& info, TText text, TCon
 
 }  // namespace
 
-TConvertStatus PutUnits(TDataType dest, TConvertInfo& info, TByteView units, TConvertStatus cut) {
-  const size_t unit = IsWide(dest) ? 2 : 1;
-  const TPlace place = MakePlace(dest, info, (units.size() + unit - 1) / unit, cut);
-  if (!place.To) return place.Status;
-  const size_t from = std::min(place.Start * unit, units.size());
-  const size_t size = std::min(place.Count * unit, units.size() - from);
-  uint8_t* const end = std::copy_n(units.begin() + from, size, place.To);
-  std::fill(end, place.To + place.Count * unit, 0);
-  return place.Status;
-}
-
 TConvertStatus PutText(TDataType dest, TConvertInfo& info, std::string_view text, TConvertStatus cut) {
-  return IsWide(dest) ? PutConverted(dest, info, text, cut) : PutUnits(dest, info, kelvorn::AsBytes(text), cut);
+  return IsWide(dest) ? PutConverted(dest, info, text, cut) : PutRaw(dest, info, kelvorn::AsBytes(text), cut);
 }
 
 TConvertStatus PutText(TDataType dest, TConvertInfo& info, std::u16string_view text, TConvertStatus cut) {
-  return IsWide(dest) ? PutUnits(dest, info, WideBytes(text), cut) : PutConverted(dest, info, text, cut);
+  return IsWide(dest) ? PutRaw(dest, info, WideBytes(text), cut) : PutConverted(dest, info, text, cut);
 }
 
 TConvertStatus PutRaw(TDataType dest, TConvertInfo& info, TByteView bytes, TConvertStatus cut) {
-  return PutUnits(IsLargeObject(dest) ? dtBlob : dest, info, bytes, cut);
+  const size_t unit = IsWide(dest) ? 2 : 1;
+  const TPlace place = MakePlace(dest, info, (bytes.size() + unit - 1) / unit, cut);
+  if (!place.To) return place.Status;
+  const size_t from = std::min(place.Start * unit, bytes.size());
+  const size_t size = std::min(place.Count * unit, bytes.size() - from);
+  uint8_t* const end = std::copy_n(bytes.begin() + from, size, place.To);
+  std::fill(end, place.To + place.Count * unit, 0);
+  return place.Status;
 }
 
 TConvertStatus PutVariant(TConvertInfo& info, Variant value) {

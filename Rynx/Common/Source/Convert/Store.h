@@ -32,9 +32,8 @@ TConvertStatus PutText(TDataType dest, TConvertInfo& info, std::string_view text
                        TConvertStatus cut = csStringTruncated);
 TConvertStatus PutText(TDataType dest, TConvertInfo& info, std::u16string_view text,
                        TConvertStatus cut = csStringTruncated);
+// In a text, bytes are its units. Where that is UTF-16 the second half of the last may be missing: it is zero.
 TConvertStatus PutRaw(TDataType dest, TConvertInfo& info, kelvorn::TByteView bytes,
                       TConvertStatus cut = csBinaryTruncated);
-// Bytes that already are what the destination holds. Of a unit of UTF-16 the second half may be missing: it is zero.
-TConvertStatus PutUnits(TDataType dest, TConvertInfo& info, kelvorn::TByteView units, TConvertStatus cut);
 
 }  // namespace rynx
