@@ -92,6 +92,8 @@ TEST_F(AConnection, FollowsTheDatabaseOfTheSession) {
   SQLAllocHandle(SQL_HANDLE_STMT, Connection.Handle(), &statement);
   ASSERT_EQ(SQLExecDirect(statement, Text("USE mysql"), SQL_NTS), SQL_SUCCESS);
   EXPECT_EQ(Catalog(), "mysql");
+  SQLExecDirect(statement, Text("DO 1; USE test"), SQL_NTS);
+  EXPECT_EQ(Catalog(), "test");
   SQLExecDirect(statement, Text("/* again */ use test"), SQL_NTS);
   SQLSetConnectAttr(Connection.Handle(), SQL_ATTR_CURRENT_CATALOG, Text("mysql"), SQL_NTS);
   EXPECT_EQ(Connection.Engine.SingleValue("SELECT DATABASE()"), "mysql");

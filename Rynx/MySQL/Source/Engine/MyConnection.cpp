@@ -124,7 +124,9 @@ void TMySQLConnection::Precede(std::string_view sql) {
 
 std::unique_ptr<TMySqlAnswer> TMySQLConnection::Query(std::string_view sql, TMySqlPatience patience) {
   auto answer = QueryBehindPrologue(sql, patience);
-  if (TSQLParser parser(sql); parser.GetNext() && parser.Token().Is("USE")) isDatabaseChanged_ = true;
+  TSQLParser parser(sql);
+  // A later statement of the same text may be one, too.
+  if (answer->MoreResults() || (parser.GetNext() && parser.Token().Is("USE"))) isDatabaseChanged_ = true;
   return answer;
 }
 

@@ -79,7 +79,7 @@ class TMySQLConnection {
   TMySQLVersion version_;
   std::mutex databaseLock_;
   std::string database_;
-  std::atomic<bool> isDatabaseChanged_ = false;  // by a USE since it was last asked for
+  std::atomic<bool> isDatabaseChanged_ = false;  // perhaps, by a USE since it was last asked for
   TZnIsolationLevel isolationLevel_ = ilReadCommitted;
   bool readOnly_ = false;
   std::atomic<bool> autoCommit_ = true;
