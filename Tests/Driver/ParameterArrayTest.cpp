@@ -80,6 +80,7 @@ TEST(ParameterArrays, RunInEveryShape) {
       {"INSERT INTO a VALUES (?, ?), (9, 'nine') ON DUPLICATE KEY UPDATE b = b", "6 3 0 0 0",
        "1=one 2=two 5=it's 6=\\ 7=NULL 9=nine "},
       {"UPDATE a SET a = a + ?, b = ? WHERE a < 8 -- not twice", "4 3 0 0 0", "12=\\ 13=\\ "},
+      {"DELETE FROM a WHERE a = ? - 4 OR b = ? RETURNING a", "-1 3 0 0 0", ""},
       {"DELETE FROM a WHERE a = ? - 4 OR b = ? /* done */ ; ", "2 3 0 0 0", ""},
   };
   const TClient client;
@@ -93,6 +94,7 @@ TEST(ParameterArrays, RunInEveryShape) {
       TSets sets(statement, {5, 6, 7}, {"it's", "\\", ""});
       sets.Lengths[2] = SQL_NULL_DATA;
       EXPECT_EQ(sets.Run(c.sql, prepared), c.result);
+      SQLFreeStmt(statement.Handle(), SQL_CLOSE);
       EXPECT_EQ(Joined(client.Ask("SELECT * FROM a ORDER BY a")), c.table);
     }
 }

@@ -107,3 +107,13 @@ TEST(Parameters, BytesArriveWhole) {
   EXPECT_EQ(client.Ask("SELECT COUNT(*), MIN(MD5(value)) = MAX(MD5(value)), MIN(LENGTH(value)) FROM stored"),
             (TTextRows{{"6", "1", std::to_string(bytes.size())}}));
 }
+
+TEST(Parameters, MayTouchTheWordsBesideThem) {
+  const TClient client;
+  const TStatement statement(client);
+  const SQLINTEGER number = 5;
+  statement.Check(SQLBindParameter(statement.Handle(), 1, SQL_PARAM_INPUT, SQL_C_SLONG, SQL_INTEGER, 10, 0,
+                                   const_cast<SQLINTEGER*>(&number), 0, nullptr));
+  statement.Execute("SELECT?IN(5)");
+  EXPECT_EQ(statement.Rows(), (TTextRows{{"1"}}));
+}

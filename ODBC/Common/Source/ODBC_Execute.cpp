@@ -91,6 +91,7 @@ SQLRETURN TODBCStatement::RunSets() {
       batch_.Add(call_->SQL(ipd_, parameters_.Values(), command_.Literals()));
     else
       batch_.Add(parameters_.Values());
+    parameters_.LeaveSet();
     MarkSets(set_, set_ + 1, RowStatusOf(read));
     ++set_;
     if (!batch_.TakesMany()) SendBatch();

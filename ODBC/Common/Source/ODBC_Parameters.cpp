@@ -92,8 +92,12 @@ TSQLState TODBCParameters::Read(SQLULEN set, TDiagnostics& diagnostics) {
     worst = std::max(worst, state);
     if (IsError(state)) break;
   }
-  asked_ = 0;
   return worst;
+}
+
+void TODBCParameters::LeaveSet() {
+  if (asked_ > 0) put_.assign(put_.size(), {});
+  asked_ = 0;
 }
 
 TSQLState TODBCParameters::ReadValue(size_t index, SQLULEN set) {
@@ -104,7 +108,7 @@ TSQLState TODBCParameters::ReadValue(size_t index, SQLULEN set) {
   TParameterReader& reader = readers_[index];
   try {
     if (IsAtExecution(length)) {
-      const auto& data = put_[index].Data;  // which stays until the value has been sent
+      const auto& data = put_[index].Data;
       return data ? reader.Read(data->data(), data->size(), value) : ssSuccess;
     }
     const void* const data = buffers_->GetDataPtrByRow(*buffers_->Record(static_cast<SQLUSMALLINT>(index + 1)), set);

@@ -23,8 +23,9 @@ class TODBCParameters {
   void Put(const void* data, SQLLEN length);
 
   // Reads a whole set. Answers the most severe condition; all are reported with their row and column. The values stay
-  // good until the next call.
+  // good until LeaveSet, which must come before the next set.
   TSQLState Read(SQLULEN set, TDiagnostics& diagnostics);
+  void LeaveSet();
   std::span<const rynx::TParamValue> Values() const { return values_; }
 
  private:

@@ -7,6 +7,7 @@ namespace {
 
 constexpr size_t kMostMarkers = 65535;  // that a prepared statement can have
 constexpr size_t kMostBytes = 1 << 20;  // any server takes a few times that
+constexpr size_t kMostKept = 4 * kMostBytes;
 
 bool IsWord(char c) {
   return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || c == '_';
@@ -49,7 +50,8 @@ void TMyBatch::SetSQL(TSQLParser parser, const TStatementText& scanned) {
     shape_ = TShape::Rows;
     head_ = part_.substr(0, row->data() - part_.data());
     part_ = *row;
-  } else if ((scanned.Type == qtUpdate || scanned.Type == qtDelete) && !scanned.HasSeveralStatements) {
+  } else if ((scanned.Type == qtUpdate || scanned.Type == qtDelete) && !scanned.HasSeveralStatements &&
+             !scanned.HasReturning) {
     shape_ = TShape::Statements;
     if (parser.ToLexem({";"})) part_ = part_.substr(0, parser.Token().Position);
   }
@@ -109,22 +111,32 @@ void TMyBatch::Add(std::string text) {
 
 void TMyBatch::AppendText(std::span<const TParamValue> values) {
   const TMyLiterals literals = command_.Literals();
+  // A marker may touch the words beside it, a literal may not.
+  const auto separate = [&](size_t at) {
+    if (at < part_.size() && IsWord(part_[at])) text_ += ' ';
+  };
   size_t start = 0;
   for (size_t i = 0; i < markers_.size(); ++i) {
     text_.append(part_, start, markers_[i] - start);
+    separate(markers_[i] - 1);
     literals.Append(text_, values[i]);
     start = markers_[i] + 1;
-    // A marker may touch the next word, a number may not.
-    if (start < part_.size() && IsWord(part_[start])) text_ += ' ';
+    separate(start);
   }
   text_.append(part_, start);
 }
 
 void TMyBatch::Send() {
   const size_t sets = std::exchange(count_, 0);
-  if (!prepared_) return command_.Execute(text_);
-  Prepare(sets);
-  command_.Execute(*prepared_, params_);
+  if (prepared_) {
+    Prepare(sets);
+    command_.Execute(*prepared_, params_);
+  } else {
+    command_.Execute(text_);
+  }
+  // Statements are kept for long, often only to be there.
+  if (text_.capacity() > kMostKept) text_ = std::string();
+  if (params_.Values().capacity() > kMostKept) params_ = TMySqlParams();
 }
 
 size_t TMyBatch::CountDone() const {
