@@ -14,7 +14,6 @@ class TBlob {
   // Null until something is written, even if that is nothing: an empty value is not null.
   bool IsNull() const { return isNull_; }
 
-  size_t Size() const { return bytes_.size(); }
   // Good until the next change.
   kelvorn::TByteView Bytes() const { return bytes_; }
 

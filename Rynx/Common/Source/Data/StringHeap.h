@@ -6,12 +6,11 @@
 
 namespace rynx {
 
-// Cuts buffers out of large blocks and gives them all back at once: a value that is replaced keeps its memory until
-// then. Belongs to one thread at a time.
+// Cuts buffers out of large blocks, which live as long as the heap: also a value that is replaced keeps its memory.
+// Belongs to one thread at a time.
 class TStringHeap {
  public:
   void* NewBuf(size_t size) { return blocks_.allocate(size, alignof(char16_t)); }
-  void Clear() { blocks_.release(); }
 
  private:
   static constexpr size_t kFirstBlock = 16 * 1024;
