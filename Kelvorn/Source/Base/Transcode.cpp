@@ -16,6 +16,14 @@ size_t AsciiBytes(const char* at, const char* end) {
   return std::countr_zero(Load<uint64_t>(at) & 0x8080808080808080) / 8;
 }
 
+// Writes ASCII characters as UTF-16.
+template <size_t Count>
+void Widen(const char* from, char* to) {
+  char16_t units[Count];
+  for (size_t i = 0; i < Count; ++i) units[i] = static_cast<uint8_t>(from[i]);
+  std::memcpy(to, units, sizeof units);
+}
+
 // Reads a character and moves past it. A malformed one takes the bytes that could have begun a character, one at
 // least: the same count of U+FFFD as Unicode recommends and everybody else makes.
 char32_t ReadUtf8(const char*& at, const char* end) {
@@ -84,13 +92,20 @@ TTranscoded Utf8ToUtf16(std::string_view from, void* to, size_t capacity) {
     out += 2;
   };
   while (at != end && out != full) {
+    if (end - at >= 16 && full - out >= 32) {
+      const auto blocks = Load<std::array<uint64_t, 2>>(at);
+      if (((blocks[0] | blocks[1]) & 0x8080808080808080) == 0) {
+        Widen<16>(at, out);
+        at += 16;
+        out += 32;
+        continue;
+      }
+    }
     // All 8 are written, and those that were not ASCII again later: 24 bytes make 8 units at least, so that nothing
     // is touched behind the text.
     const size_t ascii = full - out >= 16 ? AsciiBytes(at, end) : 0;
     if (ascii == 8 || (ascii > 0 && end - at >= 24)) {
-      char16_t units[8];
-      for (int i = 0; i < 8; ++i) units[i] = static_cast<uint8_t>(at[i]);
-      std::memcpy(out, units, sizeof units);
+      Widen<8>(at, out);
       at += ascii;
       out += 2 * ascii;
       continue;
