@@ -372,10 +372,10 @@ const TJob kJobs[] = {
      [](const TServer& server) { InsertDriver(server, kArraySize, kArrays); }},
 };
 
-double Seconds(const std::function<void(const TServer&)>& job, const TServer& server) {
+void Measure(const std::function<void(const TServer&)>& job, const TServer& server, double& best) {
   const auto start = std::chrono::steady_clock::now();
   job(server);
-  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+  best = std::min(best, std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
 }
 
 long PeakKilobytes() {
@@ -395,12 +395,15 @@ int main(int argc, char** argv) {
     if (argc > 2 &&
         std::none_of(argv + 2, argv + argc, [&](const char* name) { return job.Name == std::string(name); }))
       continue;
-    // The best of three: what else runs on the machine only makes it slower.
+    // The best of several runs: what else goes on only makes them slower. That includes what the server has to tidy
+    // up after the other side's inserts, so they take turns in going first.
     double library = 1e9;
     double driver = 1e9;
-    for (int i = 0; i < 3; ++i) {
-      library = std::min(library, Seconds(job.Library, server));
-      driver = std::min(driver, Seconds(job.Driver, server));
+    for (int i = 0; i < 2; ++i) {
+      Measure(job.Library, server, library);
+      Measure(job.Driver, server, driver);
+      Measure(job.Driver, server, driver);
+      Measure(job.Library, server, library);
     }
     std::printf("%-34s %10.3f %10.3f %7.2f\n", job.Text, library, driver, driver / library);
   }
