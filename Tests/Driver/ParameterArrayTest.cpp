@@ -164,6 +164,11 @@ TEST(ParameterArrays, MayBeLarge) {
               "70000 70000 0");
     EXPECT_EQ(Joined(client.Ask("SELECT COUNT(*), SUM(a) FROM a")), "70000=2449965000 ");
   }
+  // Also as text.
+  EXPECT_EQ(TSets(statement, numbers, texts)
+                .Run("INSERT INTO a VALUES (? + LENGTH('" + std::string(600, 'x') + "'), ?)", true)
+                .substr(0, 13),
+            "70000 70000 0");
   client.Run("DELETE FROM a WHERE a > 0");
   numbers.resize(2000);
   EXPECT_EQ(TSets(statement, numbers, texts)

@@ -65,13 +65,17 @@ void TMyBatch::Start(size_t sets, bool prepare) {
     prepared_.reset();
     return;
   }
-  const size_t most = shape_ == TShape::Rows ? kMostMarkers / markers_.size() : 1;
   try {
-    Prepare(std::min(sets, most));
+    Prepare(std::min(sets, MostPrepared()));
   } catch (const EMySqlException& e) {
     // The server may refuse to prepare what it can run. If it cannot, it will say so again.
     if (!e.IsServerError()) throw;
   }
+}
+
+size_t TMyBatch::MostPrepared() const {
+  if (shape_ != TShape::Rows) return 1;
+  return std::max<size_t>(1, std::min(kMostMarkers / markers_.size(), kMostBytes / part_.size()));
 }
 
 void TMyBatch::Prepare(size_t sets) {
@@ -86,7 +90,7 @@ void TMyBatch::Prepare(size_t sets) {
 bool TMyBatch::HasRoomFor(std::span<const TParamValue> values) const {
   if (count_ == 0) return true;
   if (shape_ == TShape::Single) return false;
-  if (prepared_ && (count_ + 1) * markers_.size() > kMostMarkers) return false;
+  if (prepared_ && count_ >= MostPrepared()) return false;
   return (prepared_ ? params_.Values().size() : text_.size()) + part_.size() + SizeOf(values) <= kMostBytes;
 }
 

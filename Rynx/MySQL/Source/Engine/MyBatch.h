@@ -39,6 +39,8 @@ class TMyBatch {
  private:
   enum class TShape : uint8_t { Single, Rows, Statements };
 
+  // Sets that one prepared text can take.
+  size_t MostPrepared() const;
   void Prepare(size_t sets);
   void AppendText(std::span<const TParamValue> values);
   std::string_view Separator() const { return shape_ == TShape::Rows ? "," : "\n;"; }
