@@ -45,12 +45,38 @@ bool IsSame(TDataType from, TDataType to) {
   return from == to || std::find(std::begin(kPairs), std::end(kPairs), std::pair(from, to)) != std::end(kPairs);
 }
 
+// Signed and unsigned integers run side by side.
+constexpr int kToUnsigned = static_cast<int>(dtUInt8) - static_cast<int>(dtInt8);
+
 // The shortest text that reads as the same number again.
 template <class T>
 TConvertStatus WholeText(TConvertInfo& info) {
   char* const to = static_cast<char*>(info.Dest);
   info.DestLen = std::to_chars(to, to + 32, Load<T>(info.Source)).ptr - to;
   return csSuccess;
+}
+
+// A date that is sent has its time cut off; one that is read would be refused.
+TConvertStatus DateOf(TConvertInfo& info) {
+  const auto moment = Load<TSQLTimeStamp>(info.Source);
+  kelvorn::Store<TODBCDate>(info.Dest, moment.Date());
+  return moment.Time() == TODBCTime{} ? csSuccess : csDataTruncated;
+}
+
+// Whether the server would write a time like that. It may be negative and have a fraction, which ODBC's structure has
+// no room for.
+bool IsServerTime(std::string_view text) {
+  const char* at = text.data() + text.starts_with('-');
+  const char* const end = text.data() + text.size();
+  for (const auto& [most, next] : {std::pair(838u, ':'), {59u, ':'}, {59u, '.'}}) {
+    unsigned number;
+    const auto [behind, error] = std::from_chars(at, end, number);
+    if (error != std::errc() || number > most) return false;
+    if (behind == end) return next == '.';
+    if (*behind != next) return false;
+    at = behind + 1;
+  }
+  return std::all_of(at, end, [](char c) { return c >= '0' && c <= '9'; });
 }
 
 size_t TextSize(const void* text, TDataType type) {
@@ -63,8 +89,28 @@ size_t TextSize(const void* text, TDataType type) {
 // The characters, bytes or digits that a parameter has room for.
 SQLLEN LimitOf(const TIPDesc& parameter) {
   if (HasScale(parameter.ConciseType())) return parameter.Precision();
-  return IsTextOrBinary(parameter.ConciseType()) ? parameter.Length() : std::numeric_limits<SQLLEN>::max();
+  const SQLLEN length = IsTextOrBinary(parameter.ConciseType()) ? parameter.Length() : 0;
+  return length > 0 ? length : std::numeric_limits<SQLLEN>::max();  // many programs give none
 }
+
+// In binary form the server would take numbers that are none, and moments that are none, for others.
+struct TRangeCheck {
+  TSQLState operator()(double number) const { return std::isfinite(number) ? ssSuccess : ss22003; }
+  TSQLState operator()(const TODBCDate& date) const {
+    return date.Year >= 0 && date.Year <= 9999 && date.Month <= 12 && date.Day <= 31 ? ssSuccess : ss22008;
+  }
+  TSQLState operator()(const TODBCTime& time) const {
+    return time.Hour <= 838 && time.Minute < 60 && time.Second < 60 ? ssSuccess : ss22008;
+  }
+  TSQLState operator()(const TSQLTimeStamp& moment) const {
+    const bool isTime = IsValidTime(moment.Time()) && moment.Fractions < 1'000'000'000;
+    return isTime ? (*this)(moment.Date()) : ss22008;
+  }
+  template <class T>
+  TSQLState operator()(const T&) const {
+    return ssSuccess;
+  }
+};
 
 // Some programs hold the zero date of the server as this day.
 constexpr TODBCDate kZeroDate{100, 1, 1};
@@ -88,6 +134,7 @@ TParameterReader::TParameterReader(const TAppDesc& buffer, const TIPDesc& parame
   if (to_ == dtAStr && from_ == dtODBCGuid) to_ = dtGuid;  // which goes without braces
   if (to_ == dtAStr && from_ == dtFloat) convert_ = &WholeText<double>;
   if (to_ == dtAStr && from_ == dtSingle) convert_ = &WholeText<float>;
+  if (to_ == dtODBCDate && from_ == dtSQLTimeStamp) convert_ = &DateOf;
   if (convert_) return;
   const TOnDemandConverter* converter = Converters().DetectOnDemandConverter(to_, from_);
   if (!converter) throw EODBCError(ss07006);
@@ -103,10 +150,13 @@ size_t TParameterReader::SizeOf(const void* data, SQLLEN length) const {
 }
 
 TSQLState TParameterReader::Read(const void* data, size_t size, TParamValue& value) {
-  if (convert_) return Convert(data, size, value);
-  value = ValueOf(from_, data, size);
-  if (const auto* number = std::get_if<double>(&value)) return std::isfinite(*number) ? ssSuccess : ss22003;
-  return to_ != dtUnknown && IsTooLong(value) ? ss22001 : ssSuccess;
+  const bool isTextOfTime = to_ == dtODBCTime && (from_ == dtAStr || from_ == dtWStr);
+  if (!convert_ || isTextOfTime) value = ValueOf(from_, data, size);
+  if (isTextOfTime && IsServerTime(std::get<TTextValue>(value).Text)) return ssSuccess;
+  const TSQLState state = convert_                               ? Convert(data, size, value)
+                          : to_ != dtUnknown && IsTooLong(value) ? ss22001
+                                                                 : ssSuccess;
+  return IsError(state) ? state : std::max(state, std::visit(TRangeCheck(), value));
 }
 
 TSQLState TParameterReader::Convert(const void* data, size_t size, TParamValue& value) {
@@ -122,10 +172,16 @@ TSQLState TParameterReader::Convert(const void* data, size_t size, TParamValue& 
   info.DestScale = scale_;
   info.IgnoreConvertErrors = true;  // a value that lost something is sent, with a warning
   info.FormatSettingsPtr = formats_;
-  const TConvertStatus status = convert_(info);
+  TDataType type = to_;
+  TConvertStatus status = convert_(info);
+  if (StateOf(status) == ss22003 && to_ >= dtInt8 && to_ <= dtInt64) {
+    // The column may be unsigned, which no SQL type says.
+    type = static_cast<TDataType>(static_cast<int>(to_) + kToUnsigned);
+    status = Converters().DetectOnDemandConverter(type, from_)->PutDataConverter(info);
+  }
   const bool isCut = status == csStringTruncated || status == csBinaryTruncated;
   const TSQLState state = isCut ? ss22001 : StateOf(status);
-  if (!IsError(state)) value = ValueOf(to_, scratch_.data(), static_cast<size_t>(info.DestLen));
+  if (!IsError(state)) value = ValueOf(type, scratch_.data(), static_cast<size_t>(info.DestLen));
   return state;
 }
 
