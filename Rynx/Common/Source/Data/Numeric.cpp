@@ -83,11 +83,11 @@ TConvertStatus NumericParseText(std::string_view text, int precision, int scale,
     }
     const auto digit = static_cast<unsigned char>(*at - '0');
     if (digit > 9) return csInvalidNumericValue;
-    if (point && decimals == scale) {
+    if (point && decimals >= scale) {
       status = csFractionTruncated;
       continue;
     }
-    if (++count > precision) return csValueOutOfRange;
+    ++count;
     decimals += point;
     digits.Add(digit);
   }
@@ -96,6 +96,9 @@ TConvertStatus NumericParseText(std::string_view text, int precision, int scale,
 
   TMagnitude magnitude;
   if (!digits.Finish(magnitude)) return csValueOutOfRange;
+  for (int i = scale; i < 0 && magnitude != 0; ++i, magnitude /= 10)
+    if (magnitude % 10 != 0) status = csFractionTruncated;
+
   value.Precision = static_cast<uint8_t>(precision);
   value.Scale = static_cast<int8_t>(scale);
   value.Sign = !negative;

@@ -23,8 +23,8 @@ struct TNumeric {
 static_assert(sizeof(TNumeric) == 19);
 
 // Reads blanks, a sign, digits with one "." or "," between or before them, into a value of this precision and scale.
-// A text without digits is zero. Digits that the scale has no room for are dropped: csFractionTruncated, the value is
-// good. With csValueOutOfRange (more digits than the precision or 128 bits hold) and csInvalidNumericValue it is not.
+// A text without digits is zero. Digits that the scale has no room for (with -3, also hundreds, tens and ones) are
+// dropped: csFractionTruncated, the value is good. With csValueOutOfRange (more digits than the precision or 128 bits hold) and csInvalidNumericValue it is not.
 TConvertStatus NumericParseText(std::string_view text, int precision, int scale, TNumeric& value);
 
 // With exactly as many digits after the point as the scale says: "0.50", "-12", "0.000".
