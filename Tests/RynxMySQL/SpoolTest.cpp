@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
+
 using namespace rynx;
 
 TEST(Spool, ReturnsWhatWentIntoMemoryAndFile) {
@@ -19,4 +21,18 @@ TEST(Spool, ReturnsWhatWentIntoMemoryAndFile) {
     ASSERT_TRUE(packet.View() == std::string(size(i), static_cast<char>(i))) << i;
   }
   EXPECT_FALSE(spool.Read(packet));
+}
+
+// As the error of an answer, so that its owner does not go on reading.
+TEST(Spool, ReportsAFileThatLostItsContent) {
+  TSpool spool(0);
+  TPacketBuffer packet;
+  packet.Extend(1 << 20);
+  for (int i = 0; i < 3; ++i) spool.Append(packet);
+  for (const auto& file : std::filesystem::directory_iterator("/proc/self/fd")) {
+    std::error_code closedByNow;
+    const std::string path = std::filesystem::read_symlink(file, closedByNow);
+    if (path.find("/result-") != path.npos) std::filesystem::resize_file(file, 0);
+  }
+  EXPECT_THROW(spool.Read(packet), EMySqlException);
 }

@@ -78,7 +78,7 @@ void TSpool::ReadFromFile(TBlock& block) {
   char* to = block.Bytes.Extend(block.SizeInFile);
   for (; block.SizeInFile > 0;) {
     const ssize_t count = pread(file_, to, block.SizeInFile, fileRead_);
-    if (count <= 0) throw kelvorn::Exception("The rest of the result cannot be read from its temporary file");
+    if (count <= 0) throw EMySqlException(0, "The rest of the result cannot be read from its temporary file");
     to += count;
     fileRead_ += count;
     block.SizeInFile -= count;

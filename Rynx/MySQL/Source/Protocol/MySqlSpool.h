@@ -16,7 +16,7 @@ class TSpool {
   ~TSpool();
 
   void Append(const TPacketBuffer& packet);
-  // False when there are no more.
+  // False when there are no more. Once it has thrown EMySqlException, the rest is lost.
   bool Read(TPacketBuffer& packet);
 
  private:
