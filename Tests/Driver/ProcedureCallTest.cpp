@@ -110,6 +110,13 @@ TEST_F(ProcedureCall, ReturnsItsResultsToo) {
   EXPECT_EQ(Number, 3);
 }
 
+TEST_F(ProcedureCall, IsNothingElse) {
+  Bind(1, SQL_PARAM_INPUT, SQL_C_SLONG, SQL_INTEGER, &Number, 0, nullptr);
+  Bind(2, SQL_PARAM_INPUT, SQL_C_SLONG, SQL_INTEGER, &Number, 0, nullptr);
+  for (const char* sql : {"{call p(?)} + ?", "{call ?(?)}", "{call p(?, ?)", "{call p(?}, ?)", "{? call p(?)}"})
+    EXPECT_EQ(FailureOf([&] { Statement.Execute(sql); }), "HY000") << sql;
+}
+
 TEST_F(ProcedureCall, RunsForEachSetOfParameters) {
   Create("PROCEDURE each_(IN a INT, OUT b INT) BEGIN SELECT a; SET b = a + 1; END");
   SQLINTEGER in[] = {1, 2, 3}, out[] = {0, 0, 0};

@@ -30,13 +30,13 @@ void TODBCStatement::StoreOutputs(SQLULEN set) {
   bool hasStreams = false;
   for (SQLUSMALLINT number = 1; number <= ParameterCount(); ++number) {
     const TAppDesc* buffer = apd_->Record(number);
-    const TIPDesc& parameter = *ipd_.Record(number);
-    if (!buffer || !buffer->DataPtr || !call_->IsOutput(ipd_, number)) continue;
-    if (IsStream(parameter)) {
+    const TIPDesc* parameter = ipd_.Record(number);
+    if (!buffer || !buffer->DataPtr || !parameter || !call_->IsOutput(*parameter, number)) continue;
+    if (IsStream(*parameter)) {
       hasStreams = true;
       continue;
     }
-    TBoundColumn column = PlanColumn(*apd_, number, CTypeOf(*buffer, parameter));
+    TBoundColumn column = PlanColumn(*apd_, number, CTypeOf(*buffer, *parameter));
     const TSQLState state =
         column.Reader.CanRead() ? ConvertColumn(column, currentRow_[number - 1u], set, apd_->BindOffset()) : ss07006;
     if (state != ssSuccess) Diagnostics().Add(state, {}, static_cast<int64_t>(set) + 1, number);
@@ -61,7 +61,8 @@ SQLRETURN TODBCStatement::NextStream(SQLPOINTER* token) {
   getData_ = {};
   while (stream_ < ParameterCount()) {
     const TAppDesc* buffer = apd_->Record(++stream_);
-    if (!buffer || !IsStream(*ipd_.Record(stream_))) continue;
+    const TIPDesc* parameter = ipd_.Record(stream_);
+    if (!buffer || !parameter || !IsStream(*parameter)) continue;
     if (token) *token = apd_->GetDataPtrByRow(*buffer, set_ - 1);
     return SQL_PARAM_DATA_AVAILABLE;
   }

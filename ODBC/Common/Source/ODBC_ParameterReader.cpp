@@ -244,10 +244,11 @@ std::string_view TParameterReader::Narrow(std::u16string_view text) {
 }
 
 bool TParameterReader::IsTooLong(const TParamValue& value) const {
+  std::string_view held;
+  if (const auto* text = std::get_if<TTextValue>(&value)) held = text->Text;
+  if (const auto* bytes = std::get_if<TBytesValue>(&value)) held = bytes->Bytes;
   const auto limit = static_cast<size_t>(limit_);
-  if (const auto* bytes = std::get_if<TBytesValue>(&value)) return bytes->Bytes.size() > limit;
-  const auto* text = std::get_if<TTextValue>(&value);
-  return text && text->Text.size() > limit && kelvorn::CountCharacters(text->Text) > limit;
+  return held.size() > limit && (to_ == dtBytes || kelvorn::CountCharacters(held) > limit);
 }
 
 }  // namespace odbc

@@ -23,38 +23,39 @@ void TODBCParameters::Start(const TAppDescriptors& buffers, const TIPDescriptors
   put_.assign(count, {});
   values_.resize(count);
   asked_ = 0;
-  const std::pair versions(buffers.Version(), parameters.Version());
-  if (versions == plannedVersions_ && readers_.size() >= count) return;
+  const TVersions versions(buffers.Version(), parameters.Version());
+  if (versions == boundVersions_ && bindings_.size() >= count) return;
 
   buffers_ = &buffers;
-  parameters_ = &parameters;
-  plannedVersions_ = {};
-  readers_.clear();
-  if (buffers.Count() < count) throw EODBCError(ss07002);
+  boundVersions_ = {};
+  bindings_.clear();
+  if (buffers.Count() < count || parameters.Count() < count) throw EODBCError(ss07002);
   for (SQLUSMALLINT number = 1; number <= count; ++number) {
     const TAppDesc& buffer = *buffers.Record(number);
     const TIPDesc& parameter = *parameters.Record(number);
     if (!parameter.IsConsistent()) throw EODBCError(ssHY021);
     const bool isBound = buffer.DataPtr || buffer.IndicatorPtr || buffer.OctetLengthPtr;
     if (IsInput(parameter) && !isBound) throw EODBCError(ss07002);
-    readers_.emplace_back(buffer, parameter, formats);
+    bindings_.push_back({&buffer, IsInput(parameter), TParameterReader(buffer, parameter, formats)});
   }
-  plannedVersions_ = versions;
+  boundVersions_ = versions;
 }
 
-SQLLEN TODBCParameters::LengthOf(size_t index, SQLULEN set) const {
-  const auto number = static_cast<SQLUSMALLINT>(index + 1);
-  if (!IsInput(*parameters_->Record(number))) return SQL_NULL_DATA;
-  const TAppDesc& buffer = *buffers_->Record(number);
-  const void* const indicator = buffers_->GetIndicatorPtrByRow(buffer, set);
+void TODBCParameters::CheckBindings(const TAppDescriptors& buffers, const TIPDescriptors& parameters) const {
+  if (boundVersions_ != TVersions(buffers.Version(), parameters.Version())) throw EODBCError(ssHY010);
+}
+
+SQLLEN TODBCParameters::LengthOf(const TBinding& binding, SQLULEN set) const {
+  if (!binding.IsInput) return SQL_NULL_DATA;
+  const void* const indicator = buffers_->GetIndicatorPtrByRow(*binding.Buffer, set);
   if (indicator && Load<SQLLEN>(indicator) == SQL_NULL_DATA) return SQL_NULL_DATA;
-  const void* const length = buffers_->GetOctetLengthPtrByRow(buffer, set);
+  const void* const length = buffers_->GetOctetLengthPtrByRow(*binding.Buffer, set);
   return length ? Load<SQLLEN>(length) : SQL_NTS;
 }
 
 size_t TODBCParameters::NextAwaited(SQLULEN set) const {
   size_t index = asked_;
-  while (index < values_.size() && !IsAtExecution(LengthOf(index, set))) ++index;
+  while (index < values_.size() && !IsAtExecution(LengthOf(bindings_[index], set))) ++index;
   return index;
 }
 
@@ -66,12 +67,12 @@ std::optional<SQLPOINTER> TODBCParameters::Ask(SQLULEN set) {
   }
   put_[index] = {};
   asked_ = index + 1;
-  return buffers_->GetDataPtrByRow(*buffers_->Record(static_cast<SQLUSMALLINT>(asked_)), set);
+  return buffers_->GetDataPtrByRow(*bindings_[index].Buffer, set);
 }
 
 void TODBCParameters::Put(const void* data, SQLLEN length) {
   if (asked_ == 0) throw EODBCError(ssHY010);
-  const TParameterReader& reader = readers_[asked_ - 1];
+  const TParameterReader& reader = bindings_[asked_ - 1].Reader;
   TPutValue& put = put_[asked_ - 1];
   if (put.IsPut && !reader.IsVariable()) throw EODBCError(ssHY019);
   if (put.IsPut && (!put.Data || length == SQL_NULL_DATA)) throw EODBCError(ssHY020);
@@ -103,16 +104,16 @@ void TODBCParameters::LeaveSet() {
 TSQLState TODBCParameters::ReadValue(size_t index, SQLULEN set) {
   rynx::TParamValue& value = values_[index];
   value = {};
-  const SQLLEN length = LengthOf(index, set);
+  TBinding& binding = bindings_[index];
+  const SQLLEN length = LengthOf(binding, set);
   if (length == SQL_NULL_DATA) return ssSuccess;
-  TParameterReader& reader = readers_[index];
   try {
     if (IsAtExecution(length)) {
       const auto& data = put_[index].Data;
-      return data ? reader.Read(data->data(), data->size(), value) : ssSuccess;
+      return data ? binding.Reader.Read(data->data(), data->size(), value) : ssSuccess;
     }
-    const void* const data = buffers_->GetDataPtrByRow(*buffers_->Record(static_cast<SQLUSMALLINT>(index + 1)), set);
-    return reader.Read(data, reader.SizeOf(data, length), value);
+    const void* const data = buffers_->GetDataPtrByRow(*binding.Buffer, set);
+    return binding.Reader.Read(data, binding.Reader.SizeOf(data, length), value);
   } catch (const EODBCError& e) {
     return e.State();
   }

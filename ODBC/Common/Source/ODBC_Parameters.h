@@ -15,6 +15,9 @@ class TODBCParameters {
   void Start(const TAppDescriptors& buffers, const TIPDescriptors& parameters, SQLUSMALLINT count,
              const rynx::TFormatSettings& formats);
 
+  // Throws HY010 when the bindings are others than at the start.
+  void CheckBindings(const TAppDescriptors& buffers, const TIPDescriptors& parameters) const;
+
   // The next parameter of a set (both counted from 0) whose value must be put with Put. Gives the pointer that the
   // application knows it by; nothing when all values of the set are there.
   bool AwaitsData(SQLULEN set) const { return NextAwaited(set) < values_.size(); }
@@ -29,20 +32,25 @@ class TODBCParameters {
   std::span<const rynx::TParamValue> Values() const { return values_; }
 
  private:
+  struct TBinding {
+    const TAppDesc* Buffer;
+    bool IsInput;
+    TParameterReader Reader;
+  };
   // A value that arrives in pieces.
   struct TPutValue {
     std::optional<std::string> Data;  // none: NULL
     bool IsPut = false;
   };
+  using TVersions = std::pair<uint64_t, uint64_t>;
 
   size_t NextAwaited(SQLULEN set) const;
-  SQLLEN LengthOf(size_t index, SQLULEN set) const;
+  SQLLEN LengthOf(const TBinding& binding, SQLULEN set) const;
   TSQLState ReadValue(size_t index, SQLULEN set);
 
   const TAppDescriptors* buffers_ = nullptr;
-  const TIPDescriptors* parameters_ = nullptr;
-  std::pair<uint64_t, uint64_t> plannedVersions_;
-  std::vector<TParameterReader> readers_;  // may be more than the statement has parameters
+  TVersions boundVersions_;         // of the descriptors that the bindings were worked out from
+  std::vector<TBinding> bindings_;  // may be more than the statement has parameters
   std::vector<rynx::TParamValue> values_;
   std::vector<TPutValue> put_;
   size_t asked_ = 0;  // parameters of the set up to which values were asked for

@@ -24,7 +24,7 @@ std::optional<TProcedureCall> TProcedureCall::Parse(rynx::TSQLParser parser) {
 
   const std::string_view text = parser.Text();
   size_t start = parser.Token().EndPosition();
-  if (!parser.ToLexem({"(", "}"})) return std::nullopt;
+  if (!parser.ToLexem({"(", "}", "?"}) || parser.Token().Is("?")) return std::nullopt;
   call.name_ = rynx::NormalizeName(text.substr(start, parser.Token().Position - start));
   start = parser.Token().Position;
   size_t end = start;
@@ -33,12 +33,14 @@ std::optional<TProcedureCall> TProcedureCall::Parse(rynx::TSQLParser parser) {
     end = parser.Token().EndPosition();
     if (!parser.GetNext()) return std::nullopt;
   }
+  while (parser.GetNext())
+    if (!parser.Token().Is(";")) return std::nullopt;
   call.arguments_ = end > start ? text.substr(start, end - start) : "()";
   return call;
 }
 
-bool TProcedureCall::IsOutput(const TIPDescriptors& parameters, SQLUSMALLINT number) const {
-  return (returnsValue_ && number == 1) || parameters.Record(number)->ParameterType != SQL_PARAM_INPUT;
+bool TProcedureCall::IsOutput(const TIPDesc& parameter, SQLUSMALLINT number) const {
+  return (returnsValue_ && number == 1) || parameter.ParameterType != SQL_PARAM_INPUT;
 }
 
 std::string TProcedureCall::SQL(const TIPDescriptors& parameters, std::span<const rynx::TParamValue> values,
@@ -50,7 +52,7 @@ std::string TProcedureCall::SQL(const TIPDescriptors& parameters, std::span<cons
   size_t start = 0;
   for (SQLUSMALLINT number = 1; number <= values.size(); ++number) {
     const std::string variable = VariableOf(number);
-    const bool isOutput = IsOutput(parameters, number);
+    const bool isOutput = IsOutput(*parameters.Record(number), number);
     hasOutput |= isOutput;
     query.append(number > 1 ? ", " : "; SELECT ").append(isOutput ? variable : "NULL");
     query.append(" AS `").append(variable).append("`");

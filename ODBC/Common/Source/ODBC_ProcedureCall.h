@@ -18,8 +18,8 @@ class TProcedureCall {
   // Nothing when the text is something else.
   static std::optional<TProcedureCall> Parse(rynx::TSQLParser parser);
 
-  // Whether the call sets the parameter.
-  bool IsOutput(const TIPDescriptors& parameters, SQLUSMALLINT number) const;
+  // Whether the call sets the parameter with this number.
+  bool IsOutput(const TIPDesc& parameter, SQLUSMALLINT number) const;
 
   // The text that runs the call with these values. What it sets goes through variables of the session, which a query
   // at the end reads: it has a column for each parameter, NULL where nothing is set.
