@@ -99,6 +99,16 @@ TEST(ParameterArrays, RunInEveryShape) {
     }
 }
 
+// Some programs set a size of 0 for a single set.
+TEST(ParameterArrays, HaveOneSetAtLeast) {
+  const TClient client;
+  const TStatement statement(client);
+  client.Run("CREATE OR REPLACE TABLE a (a INT, b VARCHAR(10))");
+  TSets sets(statement, {1}, {"a"});
+  sets.Set(SQL_ATTR_PARAMSET_SIZE, nullptr);
+  EXPECT_EQ(sets.Run("INSERT INTO a VALUES (?, ?)", false), "1 1 0");
+}
+
 TEST(ParameterArrays, StopAtAnErrorAndTellHowFarTheyCame) {
   const struct {
     const char* sql;
@@ -111,11 +121,15 @@ TEST(ParameterArrays, StopAtAnErrorAndTellHowFarTheyCame) {
       {"INSERT INTO a VALUES (?, ?)", 1, 7, "HY000 0 5 5 5", "1=one "},
       {"INSERT INTO a SELECT ?, ?", 1, 7, "HY000 1 0 5 7", "1=one 5=a "},
       {"INSERT INTO a SELECT ?, ?", 6, 1e10, "22003 2 0 0 5", "1=one 5=a 6=b "},
+      {"CALL show_and_add(?, ?)", 1, 7, "HY000 1 0 5 7", "1=one 5=a "},
       {"UPDATE a SET a = ? + a, b = ?", 1e9, 2e9, "HY000 2 0 0 5", "1000000006=b "},
   };
   const TClient client;
   const TStatement statement(client);
   client.Run("CREATE OR REPLACE TABLE a (a INT PRIMARY KEY, b VARCHAR(10))");
+  client.Run(
+      "CREATE OR REPLACE PROCEDURE show_and_add(a INT, b VARCHAR(10)) BEGIN SELECT a; INSERT INTO a VALUES (a, b); "
+      "END");
   for (const auto& c : cases)
     for (const bool prepared : {false, true}) {
       SCOPED_TRACE(std::string(c.sql) + " " + c.result + (prepared ? ", prepared" : ""));

@@ -24,7 +24,7 @@ void TODBCStatement::SetFields(const rynx::TMySqlFieldInfos& infos) {
 SQLRETURN TODBCStatement::Execute(bool mayPrepare) {
   parameters_.Start(*apd_, ipd_, ParameterCount(), Connection().Formats());
   command_.Begin(static_cast<int>(QueryTimeout));
-  const SQLULEN sets = apd_->ArraySize;
+  const SQLULEN sets = SetCount();
   set_ = firstSet_ = 0;
   rowCount_ = 0;
   ReportProcessed(0);
@@ -70,7 +70,7 @@ void TODBCStatement::PutData(SQLPOINTER data, SQLLEN length) {
 }
 
 SQLRETURN TODBCStatement::RunSets() {
-  while (set_ < apd_->ArraySize) {
+  while (set_ < SetCount()) {
     if (IsIgnored(set_)) {
       ++set_;
       continue;
@@ -96,7 +96,7 @@ SQLRETURN TODBCStatement::RunSets() {
     MarkSets(set_, set_ + 1, RowStatusOf(read));
     ++set_;
     if (!batch_.TakesMany()) SendBatch();
-    if (call_) ReadOutputs(set_ - 1);
+    if (StandsAtOutputs()) StoreOutputs(set_ - 1);
     if (state_ == ssParamDataAvailable) return SQL_PARAM_DATA_AVAILABLE;
   }
   SendBatch();
@@ -113,6 +113,8 @@ void TODBCStatement::SendBatch() {
   if (batch_.Count() > 0) try {
       batch_.Send();
       rowCount_ += command_.RowsAffected();
+      // The application sees the results of the last set. Behind those of the others there may be an error.
+      while (command_.HasResult() && !StandsAtOutputs() && HasMoreSets()) command_.NextResult();
     } catch (...) {
       SQLULEN failed = firstSet_;
       for (size_t done = batch_.CountDone(); done > 0; ++failed) done -= !IsIgnored(failed);
@@ -130,6 +132,12 @@ void TODBCStatement::FailSetsFrom(SQLULEN first) {
 
 void TODBCStatement::ReportProcessed(SQLULEN sets) {
   if (ipd_.RowsProcessedPtr) *ipd_.RowsProcessedPtr = sets;
+}
+
+bool TODBCStatement::HasMoreSets() const {
+  SQLULEN set = set_;
+  while (set < SetCount() && IsIgnored(set)) ++set;
+  return set < SetCount();
 }
 
 bool TODBCStatement::IsIgnored(SQLULEN set) const {

@@ -15,14 +15,6 @@ bool TODBCStatement::StandsAtOutputs() const {
   return call_ && command_.HasResult() && call_->IsOutput(command_.Fields());
 }
 
-// The values come behind the results of the procedure itself, which only the last set of parameters can leave to the
-// application.
-void TODBCStatement::ReadOutputs(SQLULEN set) {
-  const bool isLast = set + 1 == apd_->ArraySize;
-  while (!isLast && command_.HasResult() && !StandsAtOutputs()) command_.NextResult();
-  if (StandsAtOutputs()) StoreOutputs(set);
-}
-
 void TODBCStatement::StoreOutputs(SQLULEN set) {
   SetFields(command_.Fields());
   if (command_.Fetch()) KeepRow(false);

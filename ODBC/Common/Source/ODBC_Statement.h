@@ -136,12 +136,15 @@ class TODBCStatement : public TODBCObject {
   void SendBatch();
   // What a call has given back: it stands in the last of its results.
   bool StandsAtOutputs() const;
-  void ReadOutputs(SQLULEN set);
   void StoreOutputs(SQLULEN set);
   void LeaveOutputs();
   SQLRETURN NextStream(SQLPOINTER* token);
   void FailSetsFrom(SQLULEN first);
   void ReportProcessed(SQLULEN sets);
+  // Of parameters. An array size of 0 would run nothing, and nobody would notice.
+  SQLULEN SetCount() const { return std::max<SQLULEN>(1, apd_->ArraySize); }
+  // Whether any from set_ on is to run.
+  bool HasMoreSets() const;
   bool IsIgnored(SQLULEN set) const;
   void MarkSets(SQLULEN first, SQLULEN end, SQLUSMALLINT status);
   void SetFields(const rynx::TMySqlFieldInfos& infos);
