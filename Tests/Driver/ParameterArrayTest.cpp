@@ -76,6 +76,8 @@ TEST(ParameterArrays, RunInEveryShape) {
       {"INSERT INTO a VALUES (ABS(-?), UPPER(?));", "3 3 0 0 0", "1=one 2=two 5=IT'S 6=\\ 7=NULL "},
       {"REPLACE a VALUES (? - 4, ?) -- twice", "5 3 0 0 0", "1=it's 2=\\ 3=NULL "},
       {"INSERT INTO a VALUES (? - 4, ?) ON DUPLICATE KEY UPDATE b = 'again'", "5 3 0 0 0", "1=again 2=again 3=NULL "},
+      {"INSERT INTO a VALUES ((SELECT MAX(a) + ? FROM (SELECT a FROM a) t), ?)", "3 3 0 0 0",
+       "1=one 2=two 7=it's 13=\\ 20=NULL "},
       {"INSERT INTO a SELECT ?, ?", "3 3 0 0 0", "1=one 2=two 5=it's 6=\\ 7=NULL "},
       {"INSERT INTO a VALUES (?, ?), (9, 'nine') ON DUPLICATE KEY UPDATE b = b", "6 3 0 0 0",
        "1=one 2=two 5=it's 6=\\ 7=NULL 9=nine "},

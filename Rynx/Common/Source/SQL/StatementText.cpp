@@ -102,8 +102,13 @@ std::optional<std::string_view> FindValuesRow(TSQLParser parser, const TStatemen
   if (scanned.Type != qtInsert || scanned.Markers.empty()) return std::nullopt;
   if (!parser.ToLexem({"VALUES", "VALUE"}) || !parser.GetNext() || !parser.Token().Is("(")) return std::nullopt;
   const size_t start = parser.Token().Position;
+  TSQLParser row = parser;
   if (!parser.ToLexem({")"})) return std::nullopt;
   const size_t end = parser.Token().EndPosition();
+  // A query may ask for what the row before has stored.
+  row.EndAt(end);
+  while (row.GetNext())
+    if (row.Token().Is("SELECT")) return std::nullopt;
   if (scanned.Markers.front() < start || scanned.Markers.back() > end) return std::nullopt;
   while (parser.GetNext())
     if (!parser.Token().Is(";")) return std::nullopt;
