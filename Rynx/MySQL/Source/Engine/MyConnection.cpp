@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "Base/Text.h"
-#include "Protocol/MySqlApi.h"
+#include "Protocol/MySqlSession.h"
 #include "SQL/Lexer.h"
 
 namespace rynx {
@@ -83,8 +83,7 @@ void TMySQLConnection::Connect(const TMySQLSettings& settings) {
   options_.Interrupt = [options = options_](uint32_t threadId) { KillQueryOf(options, threadId); };
   api_->Connect(options_);
   version_ = ParseMySQLVersion(api_->ServerVersion());
-  prologueStatements_ = 0;
-  prologue_.clear();
+  ForgetPrologue();
   if (options_.Charset != kRaw && !version_.IsAtLeast(5, 5, 3)) options_.Charset = "utf8";
   const std::string charset = CharsetOf(settings);
   // The server gives up on an application that pauses in the middle of a result; a minute is short for that.
@@ -122,6 +121,11 @@ void TMySQLConnection::Precede(std::string_view sql) {
   ++prologueStatements_;
 }
 
+void TMySQLConnection::ForgetPrologue() {
+  prologue_.clear();
+  prologueStatements_ = 0;
+}
+
 std::unique_ptr<TMySqlAnswer> TMySQLConnection::Query(std::string_view sql, TMySqlPatience patience) {
   auto answer = QueryBehindPrologue(sql, patience);
   TSQLParser parser(sql);
@@ -132,14 +136,23 @@ std::unique_ptr<TMySqlAnswer> TMySQLConnection::Query(std::string_view sql, TMyS
 
 std::unique_ptr<TMySqlAnswer> TMySQLConnection::QueryBehindPrologue(std::string_view sql, TMySqlPatience patience) {
   if (prologueStatements_ == 0 || sql.empty()) return api_->Query(sql, patience);
-  const std::lock_guard guard(prologueLock_);
-  // Whether it succeeds or not, the prologue is behind us when this ends.
-  const std::unique_ptr<std::atomic<int>, void (*)(std::atomic<int>*)> sent(&prologueStatements_,
-                                                                            [](auto* count) { *count = 0; });
-  const std::string text = std::exchange(prologue_, {}).append(sql);
-  auto answer = api_->Query(text, patience);
-  for (int i = 0; i < prologueStatements_; ++i) answer->NextResult();
-  return answer;
+  const auto turn = WaitFor(prologueLock_, patience);
+  int done = 0;  // statements of the prologue
+  try {
+    auto answer = api_->Query(prologue_ + std::string(sql), patience);
+    while (done < prologueStatements_) {
+      ++done;
+      answer->NextResult();
+    }
+    ForgetPrologue();
+    return answer;
+  } catch (const EMySqlException& error) {
+    // A prologue that was interrupted, or not even sent, goes with the next statement: without its "SET autocommit"
+    // a rollback would undo nothing. One that the server refuses would only fail again.
+    const bool wasGivenUp = error.IsTimeout() || error.ErrorCode() == kInterrupted;
+    if (done == prologueStatements_ || !wasGivenUp) ForgetPrologue();
+    throw;
+  }
 }
 
 std::unique_ptr<TMySqlPrepared> TMySQLConnection::Prepare(std::string_view sql, TMySqlPatience patience) {

@@ -69,7 +69,9 @@ class TMySQLConnection {
   std::string CharsetSQL(const std::string& charset) const;
   std::string AccessModeSQL(bool readOnly) const;
   void EndTransaction(std::string_view sql);
+  // Has a statement of our own travel in front of the next one.
   void Precede(std::string_view sql);
+  void ForgetPrologue();
   std::unique_ptr<TMySqlAnswer> QueryBehindPrologue(std::string_view sql, TMySqlPatience patience);
   void SendPrologue();
   void KeepDatabase(std::string name);
@@ -87,7 +89,7 @@ class TMySQLConnection {
 
   // Statements of our own that wait for the next one of the application, to travel with it: setting up a session
   // costs no round trip. No other statement may overtake them.
-  std::recursive_mutex prologueLock_;
+  std::timed_mutex prologueLock_;
   std::atomic<int> prologueStatements_ = 0;
   std::string prologue_;
 };

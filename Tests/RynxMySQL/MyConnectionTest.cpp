@@ -1,0 +1,47 @@
+// What the engine's connection adds to the session: statements of its own that travel with the application's.
+#include "Engine/MyConnection.h"
+
+#include <gtest/gtest.h>
+
+#include <future>
+
+#include "Connect.h"
+
+using namespace rynx;
+
+namespace {
+
+struct TTestConnection : TMySQLConnection {
+  TTestConnection() {
+    const TTestServer& server = TestServer();
+    TMySQLSettings settings;
+    settings.Server = server.Host;
+    settings.Port = server.Port;
+    settings.Username = server.User;
+    settings.Password = server.Password;
+    Connect(settings);
+  }
+};
+
+}  // namespace
+
+TEST(MyConnection, SetsUpTheSessionThoughTheFirstStatementIsGivenUp) {
+  TTestConnection connection;
+  connection.SetAutoCommit(false);
+  std::atomic<bool> isCancelled = true;
+  EXPECT_EQ(ErrorOf([&] { connection.Query("SELECT 1", {0, &isCancelled}); }), kInterrupted);
+  EXPECT_EQ(connection.SingleValue("SELECT @@autocommit"), "0");
+}
+
+TEST(MyConnection, WaitsForTheFirstStatementNoLongerThanAsked) {
+  TTestConnection connection;
+  const auto first = std::async(std::launch::async, [&] { connection.Query("SELECT SLEEP(4)", 0); });
+  EXPECT_EQ(first.wait_for(std::chrono::seconds(1)), std::future_status::timeout);
+  bool isTimeout = false;
+  try {
+    connection.Query("SELECT 1", 1);
+  } catch (const EMySqlException& error) {
+    isTimeout = error.IsTimeout();
+  }
+  EXPECT_TRUE(isTimeout);
+}
