@@ -12,13 +12,14 @@ using namespace rynx;
 namespace {
 
 struct TTestConnection : TMySQLConnection {
-  TTestConnection() {
+  explicit TTestConnection(int connectionTimeout = 15) {
     const TTestServer& server = TestServer();
     TMySQLSettings settings;
     settings.Server = server.Host;
     settings.Port = server.Port;
     settings.Username = server.User;
     settings.Password = server.Password;
+    settings.ConnectionTimeout = connectionTimeout;
     Connect(settings);
   }
 };
@@ -44,4 +45,14 @@ TEST(MyConnection, WaitsForTheFirstStatementNoLongerThanAsked) {
     isTimeout = error.IsTimeout();
   }
   EXPECT_TRUE(isTimeout);
+}
+
+TEST(MyConnection, AsksAgainForADatabaseThatItCouldNotLearn) {
+  TTestConnection connection(1);
+  connection.Execute("USE test");
+  auto other = std::async(std::launch::async, [&] { connection.Query("SELECT SLEEP(3)", 0); });
+  EXPECT_EQ(other.wait_for(std::chrono::milliseconds(500)), std::future_status::timeout);
+  EXPECT_THROW(connection.Database(), EMySqlException);
+  other.get();
+  EXPECT_EQ(connection.Database(), "test");
 }

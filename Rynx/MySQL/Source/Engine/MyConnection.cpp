@@ -16,7 +16,7 @@ std::string IsolationSQL(TZnIsolationLevel level) {
   return std::string("SET SESSION TRANSACTION ISOLATION LEVEL ") + kNames[static_cast<size_t>(level)];
 }
 
-// What follows a comma is a name of shared memory, which is not to be had here.
+// A comma may follow, and the name of a shared memory, which this system's servers do not offer.
 std::string HostOf(const std::string& server) {
   return server.substr(0, server.find(','));
 }
@@ -35,7 +35,7 @@ std::string CharsetOf(const TMySQLSettings& settings) {
 }
 
 TMySqlOptions OptionsOf(const TMySQLSettings& settings) {
-  // These roads are still to be built. Going straight to the server instead could show it to others.
+  // Not built yet. Going straight to the server instead could show others what the tunnel was to hide.
   if (settings.SSH.Enabled) throw EMySqlException(2046, "SSH tunnels are not supported");
   if (settings.Http.Enabled || settings.Protocol == mpHttp || settings.Protocol == mpSSLHttp)
     throw EMySqlException(2046, "HTTP tunnels are not supported");
@@ -185,8 +185,14 @@ std::optional<std::string> TMySQLConnection::SingleValue(std::string_view sql, s
 }
 
 std::string TMySQLConnection::Database() {
-  if (IsConnected() && isDatabaseChanged_.exchange(false))
-    KeepDatabase(SingleValue("SELECT DATABASE()").value_or(""));
+  if (IsConnected() && isDatabaseChanged_.exchange(false)) {
+    try {
+      KeepDatabase(SingleValue("SELECT DATABASE()").value_or(""));
+    } catch (...) {
+      isDatabaseChanged_ = true;  // still to be found out
+      throw;
+    }
+  }
   const std::lock_guard guard(databaseLock_);
   return database_;
 }
