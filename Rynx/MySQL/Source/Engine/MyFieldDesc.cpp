@@ -7,7 +7,6 @@
 namespace rynx {
 namespace {
 
-constexpr uint16_t kBinaryCharset = 63;
 constexpr uint32_t kLongestVarchar = 65535;
 
 // The server counts bytes of the connection's character set.
@@ -41,7 +40,8 @@ TDataType UsualType(const TMySQLFieldDesc& field, const TMySqlFieldInfo& info, c
                              context.UseUnicode);
 }
 
-// SHOW announces some texts as much shorter than they are. Of others, as many characters fit as bytes are announced.
+// SHOW announces some texts as much shorter than they are. For its other short texts the length in bytes is taken as
+// one in characters.
 uint32_t LengthInShow(const TMySQLFieldDesc& field, uint32_t bytes) {
   constexpr uint32_t kShort = 80;
   constexpr uint32_t kErrorText = 2048;

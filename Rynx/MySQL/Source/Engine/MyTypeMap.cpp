@@ -7,8 +7,6 @@
 namespace rynx {
 namespace {
 
-constexpr uint16_t kBinaryCharset = 63;
-
 constexpr TDBTypeInfo kDBTypes[] = {
     // has length, has scale
     {dbBit, "Bit", true, false, dtInt64, stNone},

@@ -20,11 +20,6 @@ constexpr auto kWireSizes = [] {
   return sizes;
 }();
 
-bool IsNumeric(const TMySqlFieldInfo& field) {
-  if (field.MyType == mtTimestamp) return field.Length == 14 || field.Length == 8;  // of servers before 4.1
-  return field.MyType <= mtInt24 || field.MyType == mtYear;
-}
-
 // A value behind its length; `at` moves past both.
 inline TWireValue TakeValue(const char*& at, const char* end) {
   const size_t left = end - at;
@@ -75,7 +70,6 @@ TMySqlFieldInfo ReadFieldInfo(std::string_view packet, uint32_t capabilities) {
     field.Scale = numbers.Read<uint8_t>();
   }
   if (field.OrgName.empty()) field.OrgName = field.Name;
-  if (IsNumeric(field)) field.Flags |= ffNumeric;
   return field;
 }
 

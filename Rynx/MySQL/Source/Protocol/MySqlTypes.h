@@ -108,7 +108,6 @@ enum TFieldFlag : uint16_t {
   ffTimestamp = 0x400,
   ffSet = 0x800,
   ffNoDefault = 0x1000,
-  ffNumeric = 0x8000,  // set on our side
 };
 
 // One column of a result, as the server describes it.
@@ -125,6 +124,9 @@ struct TMySqlFieldInfo {
   TMySqlFieldType MyType = mtDecimal;
 };
 using TMySqlFieldInfos = std::vector<TMySqlFieldInfo>;
+
+// The character set of bytes, numbers and dates.
+constexpr uint16_t kBinaryCharset = 63;
 
 // Character sets by the server's names; an unknown name has number 0 and one byte.
 uint16_t GetCharsetNumber(std::string_view name);
@@ -156,8 +158,8 @@ class EMySqlException : public kelvorn::EZnError {
   static EMySqlException FromServer(int32_t code, std::string message) {
     return {code, std::move(message), true, false};
   }
-  // The statement was given up because its time had passed. The connection goes on, unless the server did not even
-  // answer that.
+  // The statement was given up because its time had passed. The connection stays usable, unless the server did not
+  // react to the interruption either.
   static EMySqlException Timeout(int32_t code, std::string message) {
     return {code, std::move(message), false, true};
   }
