@@ -39,7 +39,7 @@ class TScanner {
     return digits;
   }
 
-  // A group of less than three numbers may leave a separator behind, which nothing else takes.
+  // Goes on as long as the separator is the same. What ends the group is left for the caller to judge.
   TGroup Group() {
     TGroup group;
     while (group.Count < 3) {

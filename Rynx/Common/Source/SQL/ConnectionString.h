@@ -33,7 +33,7 @@ std::string UnquoteValue(std::string_view value);
 // Appends name=value, with ";" in front where something stands before it.
 void AppendKeyword(std::string& text, std::string_view name, std::string_view value);
 
-// One keyword cost its setting: its value does not convert, or it has no name.
+// A keyword that has no effect: its value does not convert, or it has no name.
 class EConnectionStringError : public kelvorn::Exception {
  public:
   explicit EConnectionStringError(std::string message, bool endsConnect = false)

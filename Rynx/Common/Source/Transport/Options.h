@@ -22,7 +22,7 @@ struct TProxyOptions {
   std::string Password;
   TZnSocksVersion SocksVersion = svNoSocks;
   bool ResolveDNS = true;  // false leaves the server's name to a SOCKS5 proxy
-  bool DenyHttp = false;   // an HTTP proxy is passed by
+  bool DenyHttp = false;   // connect directly where the proxy is an HTTP one
 };
 
 struct THttpOptions {

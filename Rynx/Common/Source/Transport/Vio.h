@@ -15,7 +15,7 @@ namespace rynx {
 
 using kelvorn::TByteView;
 
-// A transport failed. The code is the system's (errno), or 0 when the failure has none.
+// A transport failed. The code is an errno, for an unknown host that of getaddrinfo, or 0.
 class SocketException : public kelvorn::Exception {
  public:
   explicit SocketException(std::string message, int32_t code = 0) : Exception(std::move(message)), code_(code) {}

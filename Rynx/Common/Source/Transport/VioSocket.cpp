@@ -60,7 +60,7 @@ void TZnVioSocket::Open(const std::vector<TSocketAddress>& addresses, const std:
   int code = 0;
   auto untried = static_cast<int>(addresses.size());
   for (const TSocketAddress& address : addresses) {
-    // An address that stays silent leaves its share of the time to the others.
+    // Each address gets an equal share of the time that is left, so that a silent one does not use up all.
     const int left = deadline.Left();
     code = TryAddress(address, left < 0 ? left : left / untried--);
     if (code == 0 || aborted_) break;

@@ -37,8 +37,7 @@ void TMySQLCommand::Open(std::unique_ptr<TMySqlAnswer> answer) {
 
 bool TMySQLCommand::NextResult() {
   auto answer = std::move(answer_);
-  if (!answer) return false;
-  if (!answer->NextResult()) return false;
+  if (!answer || !answer->NextResult()) return false;
   Take(std::move(answer));
   return HasResult();
 }

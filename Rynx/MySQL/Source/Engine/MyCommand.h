@@ -58,7 +58,7 @@ class TMySQLCommand {
   size_t resultsDone_ = 0;
   int timeout_ = 0;
   std::atomic<bool> isBroken_ = false;
-  std::unique_ptr<TMySqlAnswer> answer_;  // goes first: it looks at the mark above
+  std::unique_ptr<TMySqlAnswer> answer_;  // the last member, destroyed first: it reads isBroken_
 };
 
 }  // namespace rynx

@@ -21,9 +21,8 @@ namespace rynx {
 class TMySqlParams;
 class TMySqlSession;
 
-// How long the caller of a command waits for it: so many seconds of silence, 0 for any number, and no longer than
-// until another thread has set its mark through TMySQLAPI::Cancel. The mark stays in place until the answer is
-// destroyed.
+// How long the caller of a command waits for it: until the server has been silent for Timeout seconds (0: for ever),
+// or until another thread sets the mark Cancelled through TMySQLAPI::Cancel. The mark must outlive the answer.
 struct TMySqlPatience {
   TMySqlPatience(int timeout, const std::atomic<bool>* cancelled = nullptr)
       : Timeout(timeout), Cancelled(cancelled) {}

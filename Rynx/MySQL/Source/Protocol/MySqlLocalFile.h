@@ -8,7 +8,7 @@
 
 namespace rynx {
 
-// A server may ask for any file at any time. It gets those that the statements it was sent load themselves.
+// A server may ask for any file at any time. It gets only those that the statements we sent it name themselves.
 bool LoadsLocalFile(std::string_view sql, bool backslashEscapes, std::string_view file);
 
 // Sends the file's content, without the packet that ends it. Returns what went wrong with the file, if anything did.

@@ -48,7 +48,7 @@ uint32_t ChooseCapabilities(const TMySqlOptions& options, uint32_t server) {
   return wanted | (server & whereKnown);
 }
 
-// The conversation goes over to TLS here, before anything secret was said.
+// TLS would start here, before anything secret is sent. Until we have it, a connection that asks for it fails.
 [[noreturn]] void StartTls(const TLogin& login) {
   throw EMySqlException(
       2026, login.Capabilities & capSSL ? "This driver cannot use TLS yet" : "The server does not offer TLS");

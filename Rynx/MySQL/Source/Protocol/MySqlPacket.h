@@ -18,7 +18,7 @@ class TPacketBuffer {
   const char* Data() const { return data_.get(); }
   size_t Size() const { return size_; }
   std::string_view View() const { return {data_.get(), size_}; }
-  // The first byte tells what a packet is; an empty one is nothing known.
+  // The first byte tells what a packet is. An empty one is of none of the kinds below.
   uint8_t Kind() const { return size_ > 0 ? static_cast<uint8_t>(data_[0]) : 0xFD; }
 
   void Clear() { size_ = 0; }
@@ -57,6 +57,7 @@ constexpr uint16_t kTimeExceeded = 3024;
 // The number with which MySQL's own programs report a local file that cannot be read.
 constexpr uint16_t kFileNotRead = 2;
 
+// The message stays as the server sends it, with "#" and the SQLSTATE in front since 4.1.
 EMySqlException ServerError(const TPacketBuffer& errorPacket);
 void WriteError(TPacketBuffer& packet, uint16_t code, std::string_view message);
 

@@ -14,7 +14,7 @@ constexpr const char* kInterruptedText = "Query execution was interrupted";
 std::unique_lock<std::timed_mutex> WaitFor(std::timed_mutex& mutex, const TMySqlPatience& patience) {
   using namespace std::chrono;
   std::unique_lock lock(mutex, std::try_to_lock);
-  // Of the two clocks the thread sanitizer knows only the system's.
+  // Waits by the system's clock, for the thread sanitizer does not see a wait by the steady one.
   for (const auto start = steady_clock::now(); !lock && !lock.try_lock_until(system_clock::now() + 50ms);) {
     if (patience.IsCancelled()) throw EMySqlException::FromServer(kInterrupted, kInterruptedText);
     if (patience.Timeout > 0 && steady_clock::now() - start > seconds(patience.Timeout))
@@ -201,7 +201,7 @@ bool TMySqlSession::Interrupt() {
   } catch (const std::exception&) {
     return false;
   }
-  // Whoever interrupts has waited long enough, also if the connect was given any time.
+  // The server should answer soon now: no endless wait here, even where the connect had no limit.
   login_.Net.Vio().SetReceiveTimeout(shortTimeout_ > 0 ? shortTimeout_ : TMySqlOptions::kUsualTimeout);
   return true;
 }
@@ -213,7 +213,7 @@ void TMySqlSession::WorkFor(const std::atomic<bool>* mark) {
 }
 
 void TMySqlSession::Cancel(const std::atomic<bool>& mark) {
-  // The server may get to know of the end before it has begun with the command.
+  // A KILL QUERY that arrives before the server has begun with the command does nothing. So it is repeated.
   constexpr int kAttempts = 3;
   constexpr std::chrono::milliseconds kPatience(200);
   std::unique_lock lock(cancelLock_);
@@ -231,7 +231,7 @@ bool TMySqlSession::Alive() {
     if (!wire || current_->awaited_ != TAnswerStream::awNothing) return connected_;
   }
   if (!login_.Net.WaitForData(0)) return true;
-  // What comes without being asked for is a farewell, or else the transport's own business.
+  // Nothing was asked, so this is most likely the server's goodbye. A ping makes sure.
   try {
     login_.Net.Vio().SetReceiveTimeout(shortTimeout_);
     login_.Net.SendCommand(scPing, {}, {});

@@ -30,9 +30,9 @@ class TAnswerStream {
   // Keeps the text, should there be more statements in it.
   void KeepText();
 
-  // Both free the wire: the first keeps the rest of the answer for Receive. Another command waits for that, as long
-  // as its caller has patience.
+  // Frees the wire for another command, whose caller has this patience. The rest of the answer is kept for Receive.
   void Detach(const TMySqlPatience& other);
+  // Frees the wire and gives up the rest of the answer.
   void Abandon();
   // The answer makes no sense, so nothing on this wire can be trusted any more.
   void Reject();
@@ -121,8 +121,8 @@ class TMySqlSession {
     }
   }
   void Break();
-  // This process was forked from the one that opened the session and may go on with it. What it gives up it closes
-  // without a word, which the server would take for the other's.
+  // Whether this process was forked from the one that opened the session. The other may still use it, so we must not
+  // tell the server that it ends, but only close our end.
   bool IsInherited() const;
 
   TLogin login_;

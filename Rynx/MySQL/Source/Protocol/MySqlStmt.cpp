@@ -44,7 +44,8 @@ void TMySqlStmt::ReadPrepared(TMySqlNet& net) {
 
 std::unique_ptr<TMySqlAnswer> TMySqlStmt::Execute(const TMySqlParams& params, TMySqlPatience patience) {
   constexpr uint8_t kNoCursor = 0;
-  // The server would take the bytes of one value for another. It can know of markers in comments that it runs.
+  // With fewer values the server would take the bytes of one for another. It may count more markers than we do: also
+  // those in comments that it runs.
   if (params.Count() != paramCount_) throw EMySqlException(2030);
   std::string head;
   AppendInt<uint32_t>(head, id_);
