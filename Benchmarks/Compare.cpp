@@ -10,28 +10,13 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
-#include <fstream>
 #include <functional>
-#include <map>
 #include <string>
 #include <vector>
 
+#include "Support/TestServer.h"
+
 namespace {
-
-// The server that Tests/Support/mariadb-server has described in a file.
-struct TServer {
-  std::map<std::string, std::string> Values;
-
-  explicit TServer(const char* path) {
-    std::ifstream file(path);
-    for (std::string line; std::getline(file, line);) {
-      const size_t equals = line.find('=');
-      Values[line.substr(0, equals)] = line.substr(equals + 2, line.size() - equals - 3);
-    }
-  }
-  const char* operator[](const char* name) const { return Values.at(name).c_str(); }
-  unsigned Port() const { return static_cast<unsigned>(std::atoi((*this)["port"])); }
-};
 
 [[noreturn]] void Fail(const std::string& message) {
   std::fprintf(stderr, "%s\n", message.c_str());
@@ -41,10 +26,10 @@ struct TServer {
 // The client library's side.
 class TLibrary {
  public:
-  explicit TLibrary(const TServer& server) : connection_(mysql_init(nullptr)) {
+  explicit TLibrary(const TTestServer& server) : connection_(mysql_init(nullptr)) {
     mysql_options(connection_, MYSQL_SET_CHARSET_NAME, "utf8mb4");
-    if (!mysql_real_connect(connection_, server["host"], server["user"], server["password"], "test", server.Port(),
-                            nullptr, 0))
+    if (!mysql_real_connect(connection_, server.Host.c_str(), server.User.c_str(), server.Password.c_str(), "test",
+                            server.Port, nullptr, 0))
       Check(1);
   }
   ~TLibrary() { mysql_close(connection_); }
@@ -69,12 +54,11 @@ class TLibrary {
 // Our side, through the driver manager.
 class TDriver {
  public:
-  explicit TDriver(const TServer& server) {
+  explicit TDriver(const TTestServer& server) {
     SQLAllocHandle(SQL_HANDLE_ENV, nullptr, &environment_);
     SQLSetEnvAttr(environment_, SQL_ATTR_ODBC_VERSION, reinterpret_cast<SQLPOINTER>(SQL_OV_ODBC3), 0);
     SQLAllocHandle(SQL_HANDLE_DBC, environment_, &connection_);
-    std::string text = std::string("Driver=Quelta MySQL;Server=") + server["host"] + ";Port=" + server["port"] +
-                       ";UID=" + server["user"] + ";PWD=" + server["password"] + ";Database=test";
+    std::string text = "Driver=Quelta MySQL;" + server.Keywords() + "Database=test";
     Check(SQL_HANDLE_DBC, connection_,
           SQLDriverConnect(connection_, nullptr, reinterpret_cast<SQLCHAR*>(text.data()), SQL_NTS, nullptr, 0,
                            nullptr, SQL_DRIVER_NOPROMPT));
@@ -112,7 +96,7 @@ constexpr int kConnects = 500;
 constexpr int kQueries = 20'000;
 constexpr char kMillionRows[] = "SELECT i, big, d, dec_, name, moment FROM million";
 
-void Prepare(const TServer& server) {
+void Prepare(const TTestServer& server) {
   TLibrary library(server);
   library.Run(
       "CREATE TABLE IF NOT EXISTS million (i INT, big BIGINT, d DOUBLE, dec_ DECIMAL(12,2), name VARCHAR(30), "
@@ -135,18 +119,18 @@ struct TRow {
 
 uint64_t checksum = 0;  // so that no side skips the work
 
-void ConnectLibrary(const TServer& server) {
+void ConnectLibrary(const TTestServer& server) {
   for (int i = 0; i < kConnects; ++i) TLibrary library(server);
 }
-void ConnectDriver(const TServer& server) {
+void ConnectDriver(const TTestServer& server) {
   for (int i = 0; i < kConnects; ++i) TDriver driver(server);
 }
 
-void QueryLibrary(const TServer& server) {
+void QueryLibrary(const TTestServer& server) {
   TLibrary library(server);
   for (int i = 0; i < kQueries; ++i) library.Run("SELECT 1");
 }
-void QueryDriver(const TServer& server) {
+void QueryDriver(const TTestServer& server) {
   TDriver driver(server);
   for (int i = 0; i < kQueries; ++i) {
     driver.Execute("SELECT 1");
@@ -157,7 +141,7 @@ void QueryDriver(const TServer& server) {
 }
 
 // Texts from the server, as the driver gets them, into the same types.
-void RowsLibrary(const TServer& server) {
+void RowsLibrary(const TTestServer& server) {
   TLibrary library(server);
   library.Check(mysql_real_query(library.Connection(), kMillionRows, sizeof kMillionRows - 1));
   MYSQL_RES* result = mysql_use_result(library.Connection());
@@ -178,7 +162,7 @@ void RowsLibrary(const TServer& server) {
 
 // The same from a prepared statement: the server then sends numbers and dates as they are, and saves the time that it
 // takes to write them as text. The driver prepares no queries.
-void BinaryRowsLibrary(const TServer& server) {
+void BinaryRowsLibrary(const TTestServer& server) {
   TLibrary library(server);
   MYSQL_STMT* statement = mysql_stmt_init(library.Connection());
   library.Check(mysql_stmt_prepare(statement, kMillionRows, sizeof kMillionRows - 1));
@@ -204,7 +188,7 @@ void BinaryRowsLibrary(const TServer& server) {
   mysql_stmt_close(statement);
 }
 
-void RowsDriver(const TServer& server, SQLULEN blockSize) {
+void RowsDriver(const TTestServer& server, SQLULEN blockSize) {
   TDriver driver(server);
   // Column by column, as programs that read blocks bind.
   std::vector<SQLINTEGER> i(blockSize);
@@ -232,7 +216,7 @@ void RowsDriver(const TServer& server, SQLULEN blockSize) {
 }
 
 // As programs do that learn the columns only from the result.
-void GetDataDriver(const TServer& server) {
+void GetDataDriver(const TTestServer& server) {
   TDriver driver(server);
   driver.Execute(kMillionRows);
   TRow row;
@@ -254,7 +238,7 @@ void GetDataDriver(const TServer& server) {
 constexpr char kLongTexts[] = "SELECT REPEAT('0123456789abcdef', 1048576) FROM seq_1_to_20";
 constexpr size_t kPiece = 4096;
 
-void LongTextLibrary(const TServer& server) {
+void LongTextLibrary(const TTestServer& server) {
   TLibrary library(server);
   library.Check(mysql_real_query(library.Connection(), kLongTexts, sizeof kLongTexts - 1));
   MYSQL_RES* result = mysql_use_result(library.Connection());
@@ -269,7 +253,7 @@ void LongTextLibrary(const TServer& server) {
   mysql_free_result(result);
 }
 
-void LongTextDriver(const TServer& server, SQLSMALLINT cType) {
+void LongTextDriver(const TTestServer& server, SQLSMALLINT cType) {
   TDriver driver(server);
   driver.Execute(kLongTexts);
   char piece[kPiece];
@@ -301,7 +285,7 @@ std::vector<TInserted> NewRows() {
 
 // A prepared statement with a row of parameters for each row: nothing that the library can do is faster, its bulk
 // operations included.
-void InsertLibrary(const TServer& server, size_t arraySize, int count) {
+void InsertLibrary(const TTestServer& server, size_t arraySize, int count) {
   TLibrary library(server);
   library.Run("CREATE OR REPLACE TABLE inserted (number INT, name VARCHAR(50))");
   library.Run("BEGIN");
@@ -326,7 +310,7 @@ void InsertLibrary(const TServer& server, size_t arraySize, int count) {
   library.Run("COMMIT");
 }
 
-void InsertDriver(const TServer& server, size_t arraySize, int count) {
+void InsertDriver(const TTestServer& server, size_t arraySize, int count) {
   TDriver driver(server);
   driver.Execute("CREATE OR REPLACE TABLE inserted (number INT, name VARCHAR(50))");
   driver.Execute("BEGIN");
@@ -349,30 +333,31 @@ void InsertDriver(const TServer& server, size_t arraySize, int count) {
 struct TJob {
   const char* Name;
   const char* Text;
-  std::function<void(const TServer&)> Library;
-  std::function<void(const TServer&)> Driver;
+  std::function<void(const TTestServer&)> Library;
+  std::function<void(const TTestServer&)> Driver;
 };
 
 const TJob kJobs[] = {
     {"connect", "500 connects", ConnectLibrary, ConnectDriver},
     {"query", "20,000 times SELECT 1", QueryLibrary, QueryDriver},
-    {"rows", "a million rows, one by one", RowsLibrary, [](const TServer& server) { RowsDriver(server, 1); }},
-    {"blocks", "a million rows, 500 at a time", RowsLibrary, [](const TServer& server) { RowsDriver(server, 500); }},
+    {"rows", "a million rows, one by one", RowsLibrary, [](const TTestServer& server) { RowsDriver(server, 1); }},
+    {"blocks", "a million rows, 500 at a time", RowsLibrary,
+     [](const TTestServer& server) { RowsDriver(server, 500); }},
     {"binary", "the same, library with binary rows", BinaryRowsLibrary,
-     [](const TServer& server) { RowsDriver(server, 500); }},
+     [](const TTestServer& server) { RowsDriver(server, 500); }},
     {"getdata", "a million rows, SQLGetData", RowsLibrary, GetDataDriver},
     {"text", "20 texts of 16 MB in 4 KB pieces", LongTextLibrary,
-     [](const TServer& server) { LongTextDriver(server, SQL_C_CHAR); }},
+     [](const TTestServer& server) { LongTextDriver(server, SQL_C_CHAR); }},
     {"wide", "the same as SQL_C_WCHAR", LongTextLibrary,
-     [](const TServer& server) { LongTextDriver(server, SQL_C_WCHAR); }},
-    {"insert", "20,000 inserts", [](const TServer& server) { InsertLibrary(server, 1, kInserts); },
-     [](const TServer& server) { InsertDriver(server, 1, kInserts); }},
+     [](const TTestServer& server) { LongTextDriver(server, SQL_C_WCHAR); }},
+    {"insert", "20,000 inserts", [](const TTestServer& server) { InsertLibrary(server, 1, kInserts); },
+     [](const TTestServer& server) { InsertDriver(server, 1, kInserts); }},
     {"arrays", "200,000 rows in arrays of 1,000",
-     [](const TServer& server) { InsertLibrary(server, kArraySize, kArrays); },
-     [](const TServer& server) { InsertDriver(server, kArraySize, kArrays); }},
+     [](const TTestServer& server) { InsertLibrary(server, kArraySize, kArrays); },
+     [](const TTestServer& server) { InsertDriver(server, kArraySize, kArrays); }},
 };
 
-void Measure(const std::function<void(const TServer&)>& job, const TServer& server, double& best) {
+void Measure(const std::function<void(const TTestServer&)>& job, const TTestServer& server, double& best) {
   const auto start = std::chrono::steady_clock::now();
   job(server);
   best = std::min(best, std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count());
@@ -387,13 +372,12 @@ long PeakKilobytes() {
 }  // namespace
 
 int main(int argc, char** argv) {
-  if (argc < 2) Fail("Compare CONNECTION-FILE [JOB...]");
-  const TServer server(argv[1]);
+  const TTestServer& server = TestServer();
   Prepare(server);
   std::printf("%-34s %10s %10s %7s\n", "", "library s", "driver s", "ratio");
   for (const TJob& job : kJobs) {
-    if (argc > 2 &&
-        std::none_of(argv + 2, argv + argc, [&](const char* name) { return job.Name == std::string(name); }))
+    if (argc > 1 &&
+        std::none_of(argv + 1, argv + argc, [&](const char* name) { return job.Name == std::string(name); }))
       continue;
     // The best of several runs: what else goes on only makes them slower. That includes what the server has to tidy
     // up after the other side's inserts, so they take turns in going first.

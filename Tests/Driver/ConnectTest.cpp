@@ -67,15 +67,13 @@ TEST(Connect, ReturnsAConnectionStringWithoutThePasswordInClear) {
   SQLAllocHandle(SQL_HANDLE_ENV, nullptr, &environment);
   SQLSetEnvAttr(environment, SQL_ATTR_ODBC_VERSION, reinterpret_cast<SQLPOINTER>(SQL_OV_ODBC3), 0);
   SQLAllocHandle(SQL_HANDLE_DBC, environment, &connection);
-  std::string in = "Driver=Quelta MySQL;Server=127.0.0.1;Port=" + std::to_string(server.Port) +
-                   ";UID=" + server.User + ";PWD=" + server.Password;
   SQLCHAR out[1024] = {};
   SQLSMALLINT length = 0;
   const auto connect = [&](std::string text) {
     return SQLDriverConnect(connection, nullptr, reinterpret_cast<SQLCHAR*>(text.data()), SQL_NTS, out, sizeof out,
                             &length, SQL_DRIVER_NOPROMPT);
   };
-  ASSERT_EQ(connect(in), SQL_SUCCESS);
+  ASSERT_EQ(connect("Driver=Quelta MySQL;" + server.Keywords()), SQL_SUCCESS);
   const std::string first = reinterpret_cast<char*>(out);
   EXPECT_EQ(first.size(), static_cast<size_t>(length));
   EXPECT_EQ(first.find(server.Password), std::string::npos) << first;

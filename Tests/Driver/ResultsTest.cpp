@@ -48,7 +48,7 @@ TEST(Results, AreDescribedBeforeTheyRun) {
   const TStatement statement(client);
   const auto columns = [&](const char* sql) {
     SQLSMALLINT count = -1;
-    statement.Check(SQLPrepare(statement.Handle(), reinterpret_cast<SQLCHAR*>(const_cast<char*>(sql)), SQL_NTS));
+    statement.Prepare(sql);
     statement.Check(SQLNumResultCols(statement.Handle(), &count));
     return count;
   };
@@ -79,9 +79,9 @@ TEST(Results, OfShowFitTheirColumns) {
 TEST(Results, RunAgainAfterClosing) {
   const TClient client;
   const TStatement statement(client);
-  SQLPrepare(statement.Handle(), reinterpret_cast<SQLCHAR*>(const_cast<char*>("SELECT 1")), SQL_NTS);
+  statement.Prepare("SELECT 1");
   for (int i = 0; i < 3; ++i) {
-    statement.Check(SQLExecute(statement.Handle()));
+    statement.Execute();
     EXPECT_EQ(statement.Rows(), (TTextRows{{"1"}}));
     SQLFreeStmt(statement.Handle(), SQL_CLOSE);
   }

@@ -7,22 +7,18 @@ using namespace std::string_literals;
 
 namespace {
 
-template <class T>
-std::string Of(const T& value) {
-  return {reinterpret_cast<const char*>(&value), sizeof value};
-}
 std::string Wide(const std::u16string& text) {
   return {reinterpret_cast<const char*>(text.data()), 2 * text.size()};
 }
 std::string Date(SQLSMALLINT year, SQLUSMALLINT month, SQLUSMALLINT day) {
-  return Of(SQL_DATE_STRUCT{year, month, day});
+  return Raw(SQL_DATE_STRUCT{year, month, day});
 }
 std::string Time(SQLUSMALLINT hour, SQLUSMALLINT minute, SQLUSMALLINT second) {
-  return Of(SQL_TIME_STRUCT{hour, minute, second});
+  return Raw(SQL_TIME_STRUCT{hour, minute, second});
 }
 std::string Moment(SQLSMALLINT year, SQLUSMALLINT month, SQLUSMALLINT day, SQLUSMALLINT hour, SQLUSMALLINT minute,
                    SQLUSMALLINT second, SQLUINTEGER fraction) {
-  return Of(SQL_TIMESTAMP_STRUCT{year, month, day, hour, minute, second, fraction});
+  return Raw(SQL_TIMESTAMP_STRUCT{year, month, day, hour, minute, second, fraction});
 }
 
 struct TCase {
@@ -38,10 +34,10 @@ struct TCase {
 
 class Values : public testing::Test {
  protected:
-  void Check(const TCase& c, const std::string& table = "types") {
+  void Check(const TCase& c) {
     SCOPED_TRACE(c.Column + ' ' + c.Value + " as " + std::to_string(c.CType));
-    Client.Run("CREATE OR REPLACE TEMPORARY TABLE " + table + " (c " + c.Column + ")");
-    Client.Run("INSERT INTO " + table + " VALUES (" + c.Value + ")");
+    Client.Run("CREATE OR REPLACE TEMPORARY TABLE types (c " + c.Column + ")");
+    Client.Run("INSERT INTO types VALUES (" + c.Value + ")");
 
     for (const bool isBound : {true, false}) {
       const TStatement statement(Client);
@@ -53,7 +49,7 @@ class Values : public testing::Test {
       expected.resize(buffer.size(), '#');
       SQLLEN length = -99;
       if (isBound) SQLBindCol(statement.Handle(), 1, c.CType, buffer.data(), c.Capacity, &length);
-      statement.Execute("SELECT c FROM " + table);
+      statement.Execute("SELECT c FROM types");
       SQLRETURN code = SQLFetch(statement.Handle());
       const auto getData = [&] {
         return SQLGetData(statement.Handle(), 1, c.CType, buffer.data(), c.Capacity, &length);
@@ -83,10 +79,10 @@ TEST_F(Values, Numbers) {
   const auto numeric = [](uint64_t magnitude, SQLSCHAR scale) {
     SQL_NUMERIC_STRUCT value{38, scale, 1, {}};
     std::copy_n(reinterpret_cast<const char*>(&magnitude), sizeof magnitude, value.val);
-    return Of(value);
+    return Raw(value);
   };
   CheckAll({
-      {"INT", "-1234567", SQL_C_SLONG, 4, Of(-1234567), 4},
+      {"INT", "-1234567", SQL_C_SLONG, 4, Raw(-1234567), 4},
       {"INT", "300", SQL_C_STINYINT, 1, "", 1, "22003"},
       {"INT", "-7", SQL_C_CHAR, 3, "-7", 2},
       {"INT", "1234567", SQL_C_CHAR, 5, "", 7, "22003"},
@@ -94,17 +90,17 @@ TEST_F(Values, Numbers) {
       {"INT", "16961", SQL_C_BINARY, 3, "AB\0"s, 4, "01004", "\0"s},
       {"INT", "5", SQL_C_BIT, 1, "\1", 1},
       {"INT", "12", SQL_C_NUMERIC, 19, numeric(12, 0), 19},
-      {"INT", "-3", SQL_C_INTERVAL_DAY, 28, Of(SQL_INTERVAL_STRUCT{SQL_IS_DAY, 1, {{3, 0}}}), 28},
+      {"INT", "-3", SQL_C_INTERVAL_DAY, 28, Raw(SQL_INTERVAL_STRUCT{SQL_IS_DAY, 1, {{3, 0}}}), 28},
       {"INT", "3", SQL_C_TYPE_DATE, 6, "", 6, "07006"},
       {"TINYINT UNSIGNED", "200", SQL_C_TINYINT, 1, "\xC8", 1},
-      {"BIGINT UNSIGNED", "18446744073709551615", SQL_C_UBIGINT, 8, Of(UINT64_MAX), 8},
+      {"BIGINT UNSIGNED", "18446744073709551615", SQL_C_UBIGINT, 8, Raw(UINT64_MAX), 8},
       {"BIGINT UNSIGNED", "18446744073709551615", SQL_C_CHAR, 21, "18446744073709551615", 20},
-      {"YEAR", "2024", SQL_C_USHORT, 2, Of(uint16_t{2024}), 2},
+      {"YEAR", "2024", SQL_C_USHORT, 2, Raw(uint16_t{2024}), 2},
       {"BIT(1)", "b'1'", SQL_C_BIT, 1, "\1", 1},
       {"BIT(10)", "b'1000000001'", SQL_C_CHAR, 4, "513", 3},
       {"BIT(64)", "~0", SQL_C_WCHAR, 42, Wide(u"18446744073709551615"), 40},
 
-      {"DOUBLE", "2.9", SQL_C_SLONG, 4, Of(2), 4, "01S07"},
+      {"DOUBLE", "2.9", SQL_C_SLONG, 4, Raw(2), 4, "01S07"},
       {"DOUBLE", "0.1", SQL_C_CHAR, 4, "0.1", 3},
       {"DOUBLE", "1e15", SQL_C_CHAR, 10, "1E15", 4},
       {"DOUBLE", "0.00001", SQL_C_CHAR, 10, "1E-5", 4},
@@ -113,7 +109,7 @@ TEST_F(Values, Numbers) {
       {"DOUBLE", "12345.678", SQL_C_CHAR, 5, "", 9, "22003"},
       {"DOUBLE(10,2)", "1.5", SQL_C_CHAR, 10, "1.5", 3},
       {"FLOAT", "0.1", SQL_C_CHAR, 20, "0.100000001490116", 17},
-      {"FLOAT", "0.5", SQL_C_DOUBLE, 8, Of(0.5), 8},
+      {"FLOAT", "0.5", SQL_C_DOUBLE, 8, Raw(0.5), 8},
       {"DOUBLE", "-1e39", SQL_C_FLOAT, 4, "", 4, "22003"},
 
       {"DECIMAL(12,2)", "-0.5", SQL_C_CHAR, 6, "-0.50", 5},
@@ -121,12 +117,12 @@ TEST_F(Values, Numbers) {
       {"DECIMAL(12,2)", "12345.67", SQL_C_WCHAR, 14, Wide(u"12345."), 16, "01004", Wide(u"67")},
       {"DECIMAL(12,2)", "12345.67", SQL_C_CHAR, 4, "", 8, "22003"},
       {"DECIMAL(12,2)", "12.5", SQL_C_DEFAULT, 8, "12.50\0"s, 5},
-      {"DECIMAL(12,2)", "12.5", SQL_C_SLONG, 4, Of(12), 4, "01S07"},
+      {"DECIMAL(12,2)", "12.5", SQL_C_SLONG, 4, Raw(12), 4, "01S07"},
       {"DECIMAL(12,2)", "12.5", SQL_C_NUMERIC, 19, numeric(12, 0), 19, "01S07"},
       {"DECIMAL(12,2)", "0.5", SQL_C_BIT, 1, "\0"s, 1, "01S07"},
       {"DECIMAL(65,30)", "10000000000000000000000000000000000.5", SQL_C_CHAR, 70,
        "10000000000000000000000000000000000.5" + std::string(29, '0'), 66},
-      {"DECIMAL(38,20)", "150", SQL_C_SLONG, 4, Of(150), 4},
+      {"DECIMAL(38,20)", "150", SQL_C_SLONG, 4, Raw(150), 4},
   });
 }
 
@@ -173,11 +169,11 @@ TEST_F(Values, TextsAndBytes) {
       {"SET('a','b')", "'a,b'", SQL_C_CHAR, 10, "a,b", 3},
       {"JSON", "'[1]'", SQL_C_CHAR, 10, "[1]", 3},
       {"INET4", "'10.0.0.1'", SQL_C_CHAR, 16, "10.0.0.1", 8},
-      {"LONGTEXT", "'12'", SQL_C_SLONG, 4, Of(12), 4},
+      {"LONGTEXT", "'12'", SQL_C_SLONG, 4, Raw(12), 4},
 
-      {"VARCHAR(40)", "' 42 '", SQL_C_SLONG, 4, Of(42), 4},
+      {"VARCHAR(40)", "' 42 '", SQL_C_SLONG, 4, Raw(42), 4},
       {"VARCHAR(40)", "'abc'", SQL_C_SLONG, 4, "", 4, "22018"},
-      {"VARCHAR(40)", "'2.75'", SQL_C_DOUBLE, 8, Of(2.75), 8},
+      {"VARCHAR(40)", "'2.75'", SQL_C_DOUBLE, 8, Raw(2.75), 8},
       {"CHAR(40)", "'2024-03-07'", SQL_C_TYPE_DATE, 6, Date(2024, 3, 7), 6},
       {"VARCHAR(40)", "'2024-03-07 10:20:30.5'", SQL_C_TYPE_TIMESTAMP, 16,
        Moment(2024, 3, 7, 10, 20, 30, 500'000'000), 16},
@@ -185,7 +181,7 @@ TEST_F(Values, TextsAndBytes) {
       {"CHAR(36)", "'" + guid + "'", SQL_C_GUID, 16,
        "\0\x11\x22\x33\x44\x55\x66\x77\x88\x99\xAA\xBB\xCC\xDD\xEE\xFF"s, 16},
       {"VARCHAR(40)", "'1-6'", SQL_C_INTERVAL_YEAR_TO_MONTH, 28,
-       Of(SQL_INTERVAL_STRUCT{SQL_IS_YEAR_TO_MONTH, 0, {{1, 6}}}), 28},
+       Raw(SQL_INTERVAL_STRUCT{SQL_IS_YEAR_TO_MONTH, 0, {{1, 6}}}), 28},
 
       {"VARBINARY(9)", "x'00410000'", SQL_C_BINARY, 4, "\0A\0\0"s, 4},
       {"VARBINARY(9)", "x'00410000'", SQL_C_CHAR, 9, "\0A\0\0"s, 4},

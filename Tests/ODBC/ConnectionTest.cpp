@@ -6,17 +6,11 @@ using namespace odbc;
 
 namespace {
 
-SQLCHAR* Text(std::string_view text) {
-  return reinterpret_cast<SQLCHAR*>(const_cast<char*>(text.data()));
-}
-
 struct AConnection : testing::Test {
   AConnection() : Connection(*Environment.Connections.Create(Environment)) { Environment.Version = SQL_OV_ODBC3; }
 
   SQLRETURN Connect(const std::string& keywords, SQLSMALLINT capacity = 1024) {
-    const TTestServer& server = TestServer();
-    const std::string settings = "Server=" + server.Host + ";Port=" + std::to_string(server.Port) +
-                                 ";User=" + server.User + ";Password=" + server.Password + ";" + keywords;
+    const std::string settings = TestServer().Keywords() + keywords;
     SQLCHAR out[1024] = {};
     const SQLRETURN result = SQLDriverConnect(Connection.Handle(), nullptr, Text(settings), SQL_NTS, out, capacity,
                                               nullptr, SQL_DRIVER_NOPROMPT);

@@ -8,16 +8,13 @@ namespace {
 
 struct Describe : THandles {
   void SetUp() override {
-    const TTestServer& server = TestServer();
-    const std::string settings = "Server=" + server.Host + ";Port=" + std::to_string(server.Port) +
-                                 ";User=" + server.User + ";Password=" + server.Password + ";Database=test";
+    const std::string settings = TestServer().Keywords() + "Database=test";
     ASSERT_EQ(SQLDriverConnect(Connection.Handle(), nullptr, Text(settings), SQL_NTS, nullptr, 0, nullptr,
                                SQL_DRIVER_NOPROMPT),
               SQL_SUCCESS)
         << Connection.Diagnostics().Get(1).value_or(TODBCError()).Msg;
   }
 
-  static SQLCHAR* Text(std::string_view text) { return reinterpret_cast<SQLCHAR*>(const_cast<char*>(text.data())); }
   SQLRETURN Run(std::string_view sql) { return SQLExecDirect(Statement.Handle(), Text(sql), SQL_NTS); }
   SQLRETURN Prepare(std::string_view sql) { return SQLPrepare(Statement.Handle(), Text(sql), SQL_NTS); }
 

@@ -1,4 +1,4 @@
-// Handles for tests of functions that need no server.
+// Handles of the driver's own, without a driver manager between, and arguments for its functions.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -25,6 +25,10 @@ struct THandles : testing::Test {
 // A number where ODBC expects a pointer.
 inline SQLPOINTER Number(SQLLEN value) {
   return reinterpret_cast<SQLPOINTER>(value);
+}
+
+inline SQLCHAR* Text(std::string_view text) {
+  return reinterpret_cast<SQLCHAR*>(const_cast<char*>(text.data()));
 }
 
 }  // namespace odbc

@@ -44,9 +44,7 @@ TClient::TClient(const std::string& keywords, SQLINTEGER odbcVersion) {
 }
 
 void TClient::Connect(const std::string& keywords) {
-  const TTestServer& server = TestServer();
-  const std::string text = "Driver=Quelta MySQL;Server=" + server.Host + ";Port=" + std::to_string(server.Port) +
-                           ";UID=" + server.User + ";PWD=" + server.Password + ";Database=test;" + keywords;
+  const std::string text = "Driver=Quelta MySQL;" + TestServer().Keywords() + "Database=test;" + keywords;
   CheckHandle(SQL_HANDLE_DBC, connection_,
               SQLDriverConnect(connection_, nullptr, Chars(text), SQL_NTS, nullptr, 0, nullptr, SQL_DRIVER_NOPROMPT));
   connectWarning_ = Record(SQL_HANDLE_DBC, connection_, 1).State;

@@ -29,7 +29,7 @@ class TClient {
   TClient(const TClient&) = delete;
 
   SQLHDBC Handle() const { return connection_; }
-  // The records that the connect left although it succeeded.
+  // The SQLSTATE of the first record that the connect left although it succeeded; empty when there is none.
   const std::string& ConnectWarning() const { return connectWarning_; }
 
   void SetAutoCommit(bool on);

@@ -17,6 +17,10 @@ static TTestServer ReadConnection() {
   return {values["host"], std::stoi(values["port"]), values["socket"], values["user"], values["password"]};
 }
 
+std::string TTestServer::Keywords() const {
+  return "Server=" + Host + ";Port=" + std::to_string(Port) + ";UID=" + User + ";PWD=" + Password + ";";
+}
+
 const TTestServer& TestServer() {
   static const TTestServer& server = *new TTestServer(ReadConnection());  // for threads that outlive main
   return server;

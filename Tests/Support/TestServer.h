@@ -9,6 +9,9 @@ struct TTestServer {
   std::string Socket;
   std::string User;
   std::string Password;
+
+  // The keywords of a connection string that lead there.
+  std::string Keywords() const;
 };
 
 // From the file that TEST_SERVER names. CTest sets it; a test program started by hand needs it too.
