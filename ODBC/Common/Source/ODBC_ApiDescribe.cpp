@@ -116,20 +116,19 @@ SQLRETURN SQL_API SQLDescribeParam(SQLHSTMT handle, SQLUSMALLINT number, SQLSMAL
   return Call<TODBCStatement>(handle, [&](TODBCStatement& statement) {
     CheckDescribable(statement);
     if (number == 0 || number > statement.ParameterCount()) throw EODBCError(ss07009);
-    TIPDescriptors& parameters = statement.IPD();
-    const TIPDesc* parameter = parameters.Record(number);
-    if (parameter->ConciseType() == SQL_UNKNOWN_TYPE) {
+    // The application may have shortened the descriptor: Change brings the record back.
+    TIPDesc& parameter = statement.IPD().Change(number);
+    if (parameter.ConciseType() == SQL_UNKNOWN_TYPE) {
       // The server does not tell the types of parameters. Any value can travel as a text.
-      TIPDesc& unknown = parameters.Change(number);
-      unknown.SetConciseType(SQL_WVARCHAR);
-      unknown.SetLength(GetMaxColumnSize(SQL_WVARCHAR));
+      parameter.SetConciseType(SQL_WVARCHAR);
+      parameter.SetLength(GetMaxColumnSize(SQL_WVARCHAR));
     }
-    const SQLSMALLINT conciseType = parameter->ConciseType();
+    const SQLSMALLINT conciseType = parameter.ConciseType();
     Answer(type, GetConciseTypeByVer(conciseType, statement.Connection().Behavior()));
-    Answer(size, IsNumber(conciseType) ? parameter->Precision() : parameter->Length());
-    Answer(digits, HasSeconds(conciseType)       ? parameter->Precision()
+    Answer(size, IsNumber(conciseType) ? parameter.Precision() : parameter.Length());
+    Answer(digits, HasSeconds(conciseType)       ? parameter.Precision()
                    : IsTextOrBinary(conciseType) ? kDigitsOfTexts
-                                                 : parameter->Scale());
+                                                 : parameter.Scale());
     Answer(nullable, SQL_NULLABLE);
   });
 }
