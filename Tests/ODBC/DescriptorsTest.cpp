@@ -40,6 +40,7 @@ TEST_F(Descriptors, TypesBringTheirFields) {
       {SQL_DESC_LENGTH, 20, SQL_C_CHAR, SQL_C_CHAR, 0, 0, 21},
       {SQL_DESC_TYPE, SQL_C_WCHAR, SQL_C_WCHAR, SQL_C_WCHAR, 0, 0, 4},
       {SQL_DESC_LENGTH, 5, SQL_C_WCHAR, SQL_C_WCHAR, 0, 0, 12},
+      {SQL_DESC_LENGTH, INT64_MAX, SQL_C_WCHAR, SQL_C_WCHAR, 0, 0, INT64_MAX - 1},
   };
   TAppDescriptors& rows = Statement.ARD();
   for (const auto& step : steps) {

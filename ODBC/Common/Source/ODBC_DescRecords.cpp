@@ -53,7 +53,10 @@ SQLLEN TODBCDescriptor::Length() const {
 SQLLEN TODBCDescriptor::OctetLength() const {
   if (octetLength_ != kDerived) return std::max<SQLLEN>(0, octetLength_);
   const SQLLEN size = CharacterSize(type_);
-  return std::max<SQLLEN>(0, size ? (length_ + 1) * size : length_);
+  if (size == 0) return std::max<SQLLEN>(0, length_);
+  // Applications may give any number as the length.
+  const SQLLEN longest = std::numeric_limits<SQLLEN>::max() / size - 1;
+  return std::max<SQLLEN>(0, (std::min(length_, longest) + 1) * size);
 }
 
 SQLSMALLINT TODBCDescriptor::Precision() const {
