@@ -108,13 +108,18 @@ TEST(Results, ComeWithChanges) {
 TEST(Results, StopAtMaxRows) {
   const TClient client;
   const TStatement statement(client);
-  SQLSetStmtAttr(statement.Handle(), SQL_ATTR_MAX_ROWS, reinterpret_cast<SQLPOINTER>(3), 0);
-  SQLINTEGER value = 0;
-  SQLBindCol(statement.Handle(), 1, SQL_C_SLONG, &value, 0, nullptr);
+  const auto setMaxRows = [&](SQLLEN rows) {
+    SQLSetStmtAttr(statement.Handle(), SQL_ATTR_MAX_ROWS, reinterpret_cast<SQLPOINTER>(rows), 0);
+  };
+  setMaxRows(3);
   statement.Execute("SELECT seq FROM seq_1_to_100");
-  while (statement.Fetch()) {
-  }
-  EXPECT_EQ(value, 3);
+  EXPECT_EQ(statement.Rows(), (TTextRows{{"1"}, {"2"}, {"3"}}));
+
+  SQLFreeStmt(statement.Handle(), SQL_CLOSE);
+  statement.Execute("SELECT seq FROM seq_1_to_100");
+  EXPECT_TRUE(statement.Fetch() && statement.Fetch());
+  setMaxRows(1);
+  EXPECT_FALSE(statement.Fetch()) << "fewer than were read already";
 }
 
 TEST(Results, KeepTextWhole) {

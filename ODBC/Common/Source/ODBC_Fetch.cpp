@@ -28,7 +28,7 @@ SQLRETURN TODBCStatement::Fetch(SQLULEN rowCount, SQLULEN* fetched, SQLUSMALLINT
   rowsFetched_ = 0;
 
   for (; rowsFetched_ < rowCount; ++rowsFetched_) {
-    if ((MaxRows && rowsRead_ == MaxRows) || !command_.Fetch()) break;
+    if ((MaxRows && rowsRead_ >= MaxRows) || !command_.Fetch()) break;
     ++rowsRead_;
     if (rowsFetched_ == 0) KeepRow(rowCount > 1);
     const SQLUSMALLINT status = RetrieveData ? ConvertRow(rowsFetched_, offset) : SQL_ROW_SUCCESS;
