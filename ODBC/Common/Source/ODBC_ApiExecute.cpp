@@ -9,7 +9,6 @@ namespace {
 
 constexpr TStates kNone;
 constexpr TStates kCursorOpen(ssFetching, ssNeedColumnData, ssBoundColumns, ssFetched);
-constexpr TStates kAwaitingData(ssNeedParamData, ssParamDataAvailable, ssNeedColumnData);
 
 void SetSQL(TODBCStatement& statement, TTextIn text) {
   statement.CheckState(kNone, kCursorOpen);

@@ -6,7 +6,6 @@ using namespace odbc;
 
 namespace {
 
-constexpr TStates kAwaitingData(ssNeedParamData, ssParamDataAvailable, ssNeedColumnData);
 constexpr TStates kNoCursor(ssInactive, ssSqlParsed, ssPrepared, ssBoundParams, ssExecuted);
 
 // All cursors go forward only.

@@ -1,7 +1,7 @@
-// SQLAllocHandle, SQLFreeHandle, SQLGetEnvAttr, SQLSetEnvAttr, SQLGetFunctions, ConfigDSN
+// SQLAllocHandle, SQLFreeHandle, SQLGetEnvAttr, SQLSetEnvAttr, SQLGetFunctions, ConfigDSNW
 #include <algorithm>
-#include "Base/Bytes.h"
 
+#include "Base/Bytes.h"
 #include "ODBC_Call.h"
 #include "ODBC_Environment.h"
 

@@ -143,7 +143,7 @@ struct TColumnReaders {
     return nullptr;
   }
 
-  // The same by way of a converter.
+  // Values of a fixed size for which there is no direct way.
   static TConvertStatus Converted(TColumnReader& reader, const TWireValue& value, void* to) {
     constexpr SQLSMALLINT kMostDigits = 38;
     TConvertInfo info;
@@ -153,8 +153,9 @@ struct TColumnReaders {
     return reader.Convert(reader.source_.Value(value), info);
   }
 
-  // For texts that must not turn into other numbers or moments where they are cut, and for bytes of any length, whose
-  // zeros count. What is cut off of a fraction can still be read. Null for all others.
+  // Converters to text that differ from the registered ones; null for the columns that have none. Numbers and moments
+  // may only lose digits of their fraction: cut anywhere else, the text would read as another value. Bytes of any
+  // length keep the zeros at their end.
   template <TDataType Dest>
   static TConvertProcedure FindTextConverter(const TMySQLFieldDesc& field) {
     if (IsNumber(field.DataType) || field.DBType == dbDecimal)

@@ -125,7 +125,9 @@ TColumnSource::TColumnSource(const TMySQLFieldDesc& field, TDataType dest, const
   } else if (field.DBType == dbBit) {
     type_ = dtUInt64;
     read_ = &TColumnValues::Decode<uint64_t, ReadBits>;
-  } else if (type != dtDecimal || !(IsNumber(dest) || dest == dtNumeric)) {  // for which its text is as good
+  } else {
+    // The converters to numbers read a decimal's text as well as its value.
+    if (type == dtDecimal && (IsNumber(dest) || dest == dtNumeric)) return;
     const auto decoder = std::ranges::find(TColumnValues::kDecoders, type, &TColumnValues::TDecoder::Type);
     if (decoder == std::end(TColumnValues::kDecoders)) return;
     type_ = type;

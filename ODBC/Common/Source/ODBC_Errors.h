@@ -16,8 +16,7 @@ enum class TSQLState : uint8_t {
 };
 using enum TSQLState;
 
-// 02000 and all above it are errors, what lies below are warnings. 02000 itself never fails a call that has more to
-// say.
+// ss02000 ("no data") stands between the warnings and the errors. No record ever has it.
 constexpr bool IsWarning(TSQLState state) {
   return state > ssSuccess && state < ss02000;
 }

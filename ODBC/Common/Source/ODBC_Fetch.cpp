@@ -124,7 +124,7 @@ TSQLState TODBCStatement::ConvertColumn(TBoundColumn& column, const TWireValue& 
   }
   SQLLEN length = 0;
   const TSQLState state = StateOf(column.Reader.Read(value, data, column.Capacity, length));
-  // The two may be one place: the length stands then.
+  // Mostly both pointers name the same variable: the length, written last, is what it keeps.
   if (indicator) Store<SQLLEN>(indicator, 0);
   if (void* const lengthTo = place(column.Length, column.LengthStep)) Store<SQLLEN>(lengthTo, length);
   return state;

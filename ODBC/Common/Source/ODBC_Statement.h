@@ -45,6 +45,9 @@ class TStates {
   unsigned bits_;
 };
 
+// An execution has stopped half-way, until the application has put or read the values that it goes on with.
+constexpr TStates kAwaitingData(ssNeedParamData, ssParamDataAvailable, ssNeedColumnData);
+
 // A column whose values go to the application's buffers with each fetched row. The addresses are those of the first
 // row, without the offset that each fetch may add; those of the lengths are 0 where the application gave none.
 struct TBoundColumn {
@@ -117,7 +120,7 @@ class TODBCStatement : public TODBCObject {
   // Rows of the current result that were fetched so far.
   SQLLEN CursorRowCount() const { return static_cast<SQLLEN>(rowsRead_); }
 
-  // The current row's number in the rowset, counted from 1.
+  // The current row's number in the rowset, counted from 1. Always 1: SQLSetPos, which moves it, is not there yet.
   SQLULEN GetPosition() const;
 
   // The attributes of the statement.
