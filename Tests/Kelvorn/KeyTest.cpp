@@ -41,6 +41,19 @@ TEST(Key, IsReadInAnyFormat) {
   EXPECT_EQ(ERR_peek_error(), 0u) << "errors are left to the host program";
 }
 
+TEST(Key, ChecksTheSaltOfPSS) {
+  const TKvKey key = TKvKey::Private(OpenSSL("genrsa 1024"));
+  const TBytes hash(32, 7);
+  TKvPSSParams pss{haSHA2_256, haSHA2_256, 32};
+  const TBytes signature = key.SignHash(hash, haSHA2_256, pss);
+  EXPECT_TRUE(key.VerifyHashSign(hash, signature, haSHA2_256, pss));
+  // As an int, the last two are -2, which accepts any salt.
+  for (const int64_t length : {int64_t{20}, int64_t{-2}, int64_t{0xFFFFFFFE}}) {
+    pss.SaltLength = length;
+    EXPECT_FALSE(key.VerifyHashSign(hash, signature, haSHA2_256, pss)) << length;
+  }
+}
+
 // Whoever reads PEM with its headers can be made to ask for a password at the terminal.
 TEST(Key, OfAServerAsksForNoPassword) {
   std::string text(AsText(OpenSSL("pkey -pubout", OpenSSL("genrsa 1024"))));

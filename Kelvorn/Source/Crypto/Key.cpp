@@ -6,6 +6,8 @@
 #include <openssl/rsa.h>
 #include <openssl/x509.h>
 
+#include <climits>
+
 #include "Base/Errors.h"
 #include "Base/Text.h"
 #include "Crypto/CipherFactory.h"
@@ -13,7 +15,7 @@
 namespace kelvorn {
 namespace {
 
-// OpenSSL notes its errors for the thread, which belongs to the host program: ours go when we do.
+// OpenSSL queues errors per thread, and the thread is the host program's: this takes ours off its queue again.
 class TOpenSSLErrors {
  public:
   TOpenSSLErrors() { ERR_set_mark(); }
@@ -30,8 +32,8 @@ struct TContext : std::unique_ptr<EVP_PKEY_CTX, decltype(&EVP_PKEY_CTX_free)> {
   operator EVP_PKEY_CTX*() const { return get(); }
 };
 
-// To sign, to encrypt and to decrypt look the same. The form is the padding with what belongs to it. Nothing when it
-// fails.
+// Signing, encrypting and decrypting take the same steps; setForm sets the padding and its parameters. Returns nothing
+// on failure.
 struct TOperation {
   int (*Init)(EVP_PKEY_CTX* context);
   int (*Run)(EVP_PKEY_CTX* context, uint8_t* out, size_t* outSize, const uint8_t* in, size_t inSize);
@@ -58,7 +60,7 @@ const EVP_MD* DigestOf(TKvHashAlgorithm algorithm) {
   return EVP_get_digestbyname(CipherFactory::HashAlgorithmToName(algorithm).data());
 }
 
-// Only RSA has a choice.
+// Only RSA has a choice of paddings.
 auto SignatureForm(TKvAsymmetricAlgorithm key, TKvHashAlgorithm algorithm, const std::optional<TKvPSSParams>& pss) {
   return [=](EVP_PKEY_CTX* context) {
     if (key != aaRSA) return true;
@@ -68,6 +70,8 @@ auto SignatureForm(TKvAsymmetricAlgorithm key, TKvHashAlgorithm algorithm, const
     return EVP_PKEY_CTX_set_rsa_padding(context, RSA_PKCS1_PSS_PADDING) > 0 &&
            EVP_PKEY_CTX_set_signature_md(context, DigestOf(pss->HashAlgorithm)) > 0 &&
            EVP_PKEY_CTX_set_rsa_mgf1_md(context, DigestOf(pss->MaskGenHashAlgorithm)) > 0 &&
+           // OpenSSL takes negative lengths as "whatever the signature has" and the like.
+           pss->SaltLength >= 0 && pss->SaltLength <= INT_MAX &&
            EVP_PKEY_CTX_set_rsa_pss_saltlen(context, static_cast<int>(pss->SaltLength)) > 0;
   };
 }
