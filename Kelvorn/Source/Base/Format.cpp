@@ -1,6 +1,10 @@
 #include "Base/Format.h"
 
+#include <algorithm>
 #include <charconv>
+#include <iterator>
+
+#include "Base/Text.h"
 
 namespace kelvorn {
 
@@ -10,14 +14,13 @@ void TFormatArg::AppendTo(std::string& out, char conversion, int minDigits) cons
     return;
   }
   char digits[24];
-  const bool hex = conversion == 'X' || conversion == 'x';
-  const bool negative = number_ < 0 && !hex;
-  const auto magnitude =
-      negative ? 0 - static_cast<unsigned long long>(number_) : static_cast<unsigned long long>(number_);
-  const auto end = std::to_chars(digits, digits + sizeof digits, magnitude, hex ? 16 : 10).ptr;
-  if (negative) out += '-';
+  const bool isHex = conversion == 'X';
+  const bool hasSign = isNegative_ && !isHex;
+  char* const end =
+      std::to_chars(digits, digits + sizeof digits, hasSign ? 0 - number_ : number_, isHex ? 16 : 10).ptr;
+  if (hasSign) out += '-';
   if (const auto length = end - digits; length < minDigits) out.append(minDigits - length, '0');
-  for (const char* p = digits; p != end; ++p) out += conversion == 'X' && *p >= 'a' ? static_cast<char>(*p - 32) : *p;
+  std::transform(digits, end, std::back_inserter(out), AsciiUpper);
 }
 
 std::string Format(std::string_view format, std::initializer_list<TFormatArg> args) {
@@ -38,8 +41,7 @@ std::string Format(std::string_view format, std::initializer_list<TFormatArg> ar
     if (conversion == '%') {
       out += '%';
       i = at;
-    } else if ((conversion == 's' || conversion == 'd' || conversion == 'X' || conversion == 'x') &&
-               arg != args.end()) {
+    } else if ((conversion == 's' || conversion == 'd' || conversion == 'X') && arg != args.end()) {
       (arg++)->AppendTo(out, conversion, minDigits);
       i = at;
     } else {
