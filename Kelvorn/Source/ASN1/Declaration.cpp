@@ -46,11 +46,11 @@ TKvLexemDeclaration TakeElement(std::string_view& text) {
   if (Take(text, "[")) {
     const std::string_view number = TakeUntil(text, ']');
     std::from_chars(number.data(), number.data() + number.size(), element.Tag);
-    element.Tag |= 0xA0;
+    element.Tag |= 0xA0;  // context-specific, with inner elements
   }
   element.IsImplicit = Take(text, "IMPLICIT");
   element.Type = TakeType(text);
-  // In place of a primitive type's own identifier, the tag has no mark for inner elements.
+  // An implicit tag says itself whether there are inner elements, which only these two types have.
   if (element.IsImplicit && element.Type != dtSequence && element.Type != dtSet) element.Tag &= ~0x20;
   element.IsRepeated = Take(text, "[]");
   if (Take(text, "(")) element.FixedOID = TakeUntil(text, ')');

@@ -193,6 +193,7 @@ std::string_view DescriptionText(TKvASN1Description description) {
 #include "ASN1/Descriptions.inc"
 #undef X
   };
+  static_assert(std::size(kTexts) == kASN1DescriptionCount, "the count names the last description");
   return kTexts[static_cast<size_t>(description)];
 }
 

@@ -12,9 +12,8 @@ namespace kelvorn {
 
 struct TKvASN1Encoding;
 
-// One element, with those inside it. Its tree either holds data that were matched against a description, or is filled
-// with values to be encoded. Data are not copied: what the getters read, and the views they return, live as long as
-// the bytes that were parsed.
+// One element, with those inside it. A tree of them either is what a description found in parsed data, or is filled
+// with values to be encoded. Parsed data is not copied: it must outlive the elements and the views that they return.
 class TKvLexemInfo {
  public:
   TKvLexemInfo(const TKvLexemDeclaration& declaration, TKvLexemInfo* parent);
@@ -27,8 +26,8 @@ class TKvLexemInfo {
   // Absent: not in the data, or without a value so far.
   bool IsNull() const { return isNull_; }
 
-  // The inner element of this name, in any letter case. Those directly inside come first, then what is inside them,
-  // one after the other. Of a CHOICE it is the alternative in use. Fails with seLexemNotFound.
+  // The inner element of this name, in any letter case: one directly inside, else the first that is found deeper. For
+  // a CHOICE, this is the alternative in use. Fails with seLexemNotFound.
   TKvLexemInfo& operator[](std::string_view name);
   const TKvLexemInfo& operator[](std::string_view name) const { return const_cast<TKvLexemInfo&>(*this)[name]; }
 
@@ -61,7 +60,8 @@ class TKvLexemInfo {
   void SetEncodedData(TByteView value);
   // An ANY takes its type before its value, and once.
   void SetDataType(TKvASN1DataType type);
-  // Leaves room for content that the caller puts in later: it is counted, but not written. Offset() is its place.
+  // Announces content that the caller will insert into the finished encoding, at Offset(). The lengths in front of it
+  // count it already.
   void SetPreDefinedSize(size_t size);
   // Where the content stands in the encoding that was built last.
   size_t Offset() const { return offset_; }

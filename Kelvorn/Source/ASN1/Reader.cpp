@@ -1,5 +1,5 @@
-// Matching data against declarations. All bounds are those of the views: an element's content is the only thing that
-// its inner elements ever see.
+// Matching data against declarations. An element hands its inner elements a view of its own content, so that none can
+// read beyond what surrounds it.
 #include <algorithm>
 #include <optional>
 #include <utility>
@@ -51,13 +51,14 @@ bool SkipToEndOfContents(TByteView& data) {
   return true;
 }
 
+// The type of an element whose description leaves it open. Tags without a type of their own count as text.
 TKvASN1DataType TypeOfIdentifier(uint8_t identifier) {
   const auto* type = std::ranges::find(kASN1Types, identifier, &TKvASN1TypeInfo::Tag);
   return identifier == 0 || type == std::end(kASN1Types) ? dtPrintableString
                                                          : static_cast<TKvASN1DataType>(type - kASN1Types);
 }
 
-// Nothing when the element does not end inside the data.
+// Takes the next element off the data; nothing when it does not end inside them.
 std::optional<TKvASN1Encoding> TakeEncoding(TByteView& data) {
   TByteView rest = data;
   THeader header = TakeHeader(rest);
@@ -81,7 +82,7 @@ bool TKvLexemInfo::MatchChildren(TByteView& data) {
   for (const auto& child : Children()) {
     if (data.size() >= 2) {
       TByteView rest = data;
-      // An implicit array has no header: it is all there is.
+      // An implicit array has no header: it takes all that is left.
       const auto encoding = child->dataType_ == dtImplicitArray ? TKvASN1Encoding{0, data, std::exchange(rest, {})}
                                                                 : TakeEncoding(rest);
       if (!encoding) return false;
@@ -98,7 +99,7 @@ bool TKvLexemInfo::MatchChildren(TByteView& data) {
 
 bool TKvLexemInfo::Match(const TKvASN1Encoding& encoding) {
   TKvASN1Encoding value = encoding;
-  // What an ANY with a tag holds is left to its reader.
+  // The caller has to decode what is inside an ANY with a tag.
   if (HasWrapper() && dataType_ != dtAny) {
     TByteView inside = encoding.Content;
     const auto inner = TakeEncoding(inside);

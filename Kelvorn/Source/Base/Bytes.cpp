@@ -16,7 +16,7 @@ constexpr auto kBase64Values = [] {
   return values;
 }();
 
-// Other characters between "0" and "f" count as 0.
+// Characters that are no digits count as 0.
 uint8_t HexValue(char c) {
   if (c >= '0' && c <= '9') return c - '0';
   c |= 0x20;
@@ -69,7 +69,9 @@ TBytes Base64Decode(std::string_view text) {
     if (value < 0) continue;
     bits = bits << 6 | value;
     pending += 6;
-    if (pending >= 8) bytes.push_back(bits >> (pending -= 8));
+    if (pending < 8) continue;
+    pending -= 8;
+    bytes.push_back(bits >> pending);
   }
   return bytes;
 }

@@ -61,8 +61,8 @@ inline TBytes ToBytes(TByteView bytes) {
 // Two lower-case hexadecimal digits for each byte, with the separator between the pairs when there is one.
 std::string BytesToHex(TByteView bytes, char separator = '\0');
 
-// The bytes that hexadecimal text spells. An odd first digit makes a byte of its own. Reading stops at the first
-// character outside "0" to "f"; the bytes that remain are zero.
+// The bytes that hexadecimal text spells. When the number of digits is odd, the first one makes a byte of its own.
+// Reading stops at the first character outside the codes of "0" to "f"; the bytes that remain are zero.
 TBytes HexToBytes(std::string_view hex);
 
 std::string Base64Encode(TByteView bytes);

@@ -9,12 +9,12 @@ struct z_stream_s;
 
 namespace kelvorn {
 
-// Sets up zlib's tables once for many blocks, which costs far more than to compress a short one. Belongs to one
+// Keeps zlib's tables from block to block: setting them up costs far more than compressing a short one. For one
 // thread at a time.
 class TCompressor {
  public:
-  // Answers the compressed size; 0 when the room does not suffice. With room for less than the block itself, blocks
-  // that would not shrink are told that way.
+  // Returns the compressed size, or 0 when the result does not fit. Offer less room than the block has, and 0 means
+  // that compression does not pay.
   size_t Compress(TByteView block, std::span<uint8_t> to);
 
  private:
@@ -24,7 +24,8 @@ class TCompressor {
   std::unique_ptr<z_stream_s, TEnd> stream_;
 };
 
-// False unless the data is whole and sound and fills the room exactly: the uncompressed size is known beforehand.
+// `to` has the size of the original block, which the caller knows. False when the data is damaged or has another
+// size.
 bool Uncompress(TByteView data, std::span<uint8_t> to);
 
 }  // namespace kelvorn

@@ -5,8 +5,7 @@
 
 namespace kelvorn {
 
-// As it was loaded; the name without the folder, and the folder with its trailing slash.
-std::string GetOwnModuleName();
-std::string GetOwnModuleFolder();
+std::string GetOwnModuleName();    // the file name alone
+std::string GetOwnModuleFolder();  // as it was given to the loader, with the trailing slash
 
 }  // namespace kelvorn

@@ -6,7 +6,6 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
-#include <utility>
 
 namespace kelvorn {
 
@@ -59,13 +58,14 @@ struct TLessNoCase {
 // Without the blanks and control characters (codes up to 32) at both ends.
 std::string_view Trim(std::string_view text);
 
-// What textOf makes of each part, with the separator in between.
+// The texts that textOf makes of the parts, with the separator between them.
 template <class TParts, class TTextOf>
 std::string Join(const TParts& parts, std::string_view separator, TTextOf textOf) {
   std::string text;
   bool isFirst = true;
   for (const auto& part : parts) {
-    if (!std::exchange(isFirst, false)) text += separator;
+    if (!isFirst) text += separator;
+    isFirst = false;
     text += textOf(part);
   }
   return text;

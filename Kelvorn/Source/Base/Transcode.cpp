@@ -101,8 +101,8 @@ TTranscoded Utf8ToUtf16(std::string_view from, void* to, size_t capacity) {
         continue;
       }
     }
-    // All 8 are written, and those that were not ASCII again later: 24 bytes make 8 units at least, so that nothing
-    // is touched behind the text.
+    // Widen always writes 8 units. Those beyond the ASCII characters are overwritten by what follows, provided that
+    // the rest of the text makes 8 units at least, as any 24 bytes do: nothing behind the text may be touched.
     const size_t ascii = full - out >= 16 ? AsciiBytes(at, end) : 0;
     if (ascii == 8 || (ascii > 0 && end - at >= 24)) {
       Widen<8>(at, out);
@@ -115,7 +115,7 @@ TTranscoded Utf8ToUtf16(std::string_view from, void* to, size_t capacity) {
     if (codePoint < 0x10000) {
       put(codePoint);
     } else if (full - out >= 4) {
-      put(0xD7C0 + (codePoint >> 10));
+      put(0xD800 + ((codePoint - 0x10000) >> 10));
       put(0xDC00 + (codePoint & 0x3FF));
     } else {
       at = start;

@@ -5,7 +5,7 @@
 
 namespace kelvorn {
 
-// How a message is written: as DER, or that in lines of Base64, with an armour around them or without.
+// How a message is written: as DER, or as DER in lines of Base64, which cePEM puts between BEGIN and END.
 enum class TKvCMSEncoding : uint8_t { cePEM, ceSMIME, ceDER };
 using enum TKvCMSEncoding;
 
@@ -22,14 +22,14 @@ struct TKvCMSContentInfo {
 class TKvCMSData {
  public:
   TKvCMSEncoding CMSEncoding = ceDER;
-  // Sent along for the recipients. That they are here says nothing about whether they can be trusted.
+  // Sent along for the recipients, which does not make them trustworthy.
   std::vector<TKvCertificate> Certificates;
 
  protected:
   void ReadCertificates(const TKvLexemInfo& set);
   void WriteCertificates(TKvLexemInfo& set) const;
 
-  // Builds the message around the content, whose element has nothing in it yet.
+  // Builds the message, with the content in its element, which is empty so far.
   TBytes Build(TKvASN1Compiler& message, TKvLexemInfo& contentElement, TByteView content) const;
 };
 

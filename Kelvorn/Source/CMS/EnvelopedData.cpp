@@ -31,7 +31,7 @@ void RemovePadding(TBytes& data, size_t blockSize) {
   data.resize(data.size() - padding);
 }
 
-// The first who gets the key under a certificate that is named in such a way. Null without one.
+// The first recipient with a certificate whose identifier is wanted. Null without one.
 template <class TCondition>
 const TKvCMSKeyTransRecipientInfo* FindRecipient(const TKvCMSRecipientInfos& infos, TCondition isWanted) {
   for (const auto& info : infos)
@@ -40,7 +40,7 @@ const TKvCMSKeyTransRecipientInfo* FindRecipient(const TKvCMSRecipientInfos& inf
   return nullptr;
 }
 
-// What the version of a message is at least with such a recipient.
+// The lowest version that a message with such a recipient can have.
 int MessageVersion(const TKvCMSRecipientInfos::value_type& info) {
   if (std::holds_alternative<TKvCMSPasswordRecipientInfo>(info)) return 3;
   return std::visit([](const auto& info) { return info.Version(); }, info) == 0 ? 0 : 2;

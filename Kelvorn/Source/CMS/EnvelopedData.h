@@ -19,8 +19,8 @@ class TKvCMSEnvelopedData : public TKvCMSData {
 
   // Lets the owner of an RSA certificate read the message that is to be sent.
   void Encrypt(const TKvCertificate& recipient, TKvCMSSubjectIdentifierType type = sitIssuerAndSerialNumber);
-  // The content. The certificate has its private key with it. Fails with seRecipientInfoNotFound when the message is
-  // not for its owner, and with seIPCorruptData when it is damaged; damage can also go unnoticed.
+  // The content. The certificate must have its private key with it. Fails with seRecipientInfoNotFound when the
+  // message is not for its owner, and with seIPCorruptData when it is damaged; damage can also go unnoticed.
   TBytes Decrypt(const TKvCertificate& recipient) const;
 
   // Fails with seDataNotEncrypted when nobody could read the message.

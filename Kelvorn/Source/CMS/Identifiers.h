@@ -30,8 +30,8 @@ struct TKvCMSSubjectIdentifier {
 
   bool operator==(const TKvCMSSubjectIdentifier&) const = default;
   bool MatchesCertificate(const TKvCertificate& certificate) const;
-  // What the version of a signature or of a recipient's key rises by. Fails with seInvalidIdentifierType for
-  // sitKeyIdentifier, which has no place there.
+  // What this adds to the version of a signature or of a recipient's key. Fails with seInvalidIdentifierType for
+  // sitKeyIdentifier, which neither can have.
   int VersionStep() const;
   void WriteTo(TKvLexemInfo& choice) const;
 };

@@ -165,7 +165,7 @@ TBytes TKvCMSSignature::CalcDataHash(TByteView content) const {
   if (SignedAttributesData.empty()) return HashContent(DigestAlgorithm(), content);
   if (MessageDigest().empty()) throw EKvError(seMessageDigestNotExists);
   TBytes attributes = SignedAttributesData;
-  attributes[0] = TagOfType(dtSet);  // in the message, a tag of its own stands there
+  attributes[0] = TagOfType(dtSet);  // the message has a tag [0] there, which is not signed
   return CipherFactory::CreateHash(DigestAlgorithm())->ComputeHash(attributes);
 }
 

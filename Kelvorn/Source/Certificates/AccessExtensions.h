@@ -1,4 +1,4 @@
-// Extensions that say where more is to be had: about the issuer, or about the owner of the certificate.
+// Extensions that say where to find more about the issuer or the owner of the certificate.
 #pragma once
 
 #include "Certificates/Extensions.h"

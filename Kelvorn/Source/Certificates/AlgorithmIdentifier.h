@@ -18,7 +18,7 @@ class TKvOId {
 
   // "CN" for "2.5.4.3"; the numbers where there is no name.
   const std::string& FriendlyName() const { return friendlyName_.empty() ? value_ : friendlyName_; }
-  // A name that is not known stands beside the value and leaves it alone.
+  // A known name sets the value too; any other changes the name alone.
   void SetFriendlyName(std::string_view name);
 
  private:

@@ -10,7 +10,7 @@ TKvCertificate::TKvCertificate(TByteView data, std::optional<TKvKey> privateKey)
   TKvASN1Compiler elements = Elements();
   issuerName_ = TKvDistinguishedName(elements["Issuer"]);
   serialNumber_ = elements["SerialNumber"].AsString();
-  rawData_.resize(elements.Root().EncodedData().size());  // less what came behind it
+  rawData_.resize(elements.Root().EncodedData().size());  // without what followed the certificate
 }
 
 TKvASN1Compiler TKvCertificate::Elements() const {

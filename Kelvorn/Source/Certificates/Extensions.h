@@ -9,8 +9,8 @@
 
 namespace kelvorn {
 
-// An extension as it stands in the encoding, which is all there is of an unknown one. Those with a class of their own
-// are decoded as well: a value that does not fit its kind fails with seWrongExtensionData.
+// An extension with its encoded value. Known kinds have a derived class that decodes the value, and fails with
+// seWrongExtensionData when it cannot.
 class TKvCertificateExtension {
  public:
   TKvCertificateExtension(std::string_view oid, bool critical, TByteView value);

@@ -1,6 +1,6 @@
 // The parameters that RSA encryption (OAEP) and RSA signatures (PSS) carry in their algorithm identifiers.
-// Decoding fails with seInvalidInputArgs for nothing at all, seWrongDataFormat for something else, seUnknownMGFId for
-// a mask generation function other than MGF1, and seUnknownHashAlgorithm.
+// Decoding fails with seInvalidInputArgs for no data, with seWrongDataFormat for other data, with seUnknownMGFId for
+// a mask generation function other than MGF1, and with seUnknownHashAlgorithm.
 #pragma once
 
 #include "Base/Bytes.h"

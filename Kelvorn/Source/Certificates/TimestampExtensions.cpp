@@ -56,8 +56,9 @@ TKvCertSignedCertificateTimestampListExtension::TKvCertSignedCertificateTimestam
   TByteView data = Decode(asn1_SIGNED_CERTIFICATE_TIMESTAMP_LIST_DESC).Root().AsBytes();
   TByteView list = TakeCounted(data);
   if (!data.empty()) throw EKvError(seWrongExtensionData);
-  do SCTList.emplace_back(TakeCounted(list));
-  while (!list.empty());
+  do {
+    SCTList.emplace_back(TakeCounted(list));  // fails for a list without any
+  } while (!list.empty());
 }
 
 std::string TKvCertSignedCertificateTimestampListExtension::ToString() const {

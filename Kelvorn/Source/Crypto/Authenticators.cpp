@@ -13,7 +13,7 @@ constexpr TWide TimesX(TWide element) {
   return element >> 1 ^ (element & 1 ? TWide{0xe1} << 120 : 0);
 }
 
-// What the four bits that a multiplication by x^4 shifts out add to the rest.
+// A multiplication by x^4 shifts four bits out. This is what they add to the rest.
 constexpr auto kShiftedOut = [] {
   std::array<TWide, 16> table{};
   for (TWide bits = 0; bits < 16; ++bits) table[bits] = TimesX(TimesX(TimesX(TimesX(bits))));

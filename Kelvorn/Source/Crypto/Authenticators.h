@@ -1,5 +1,5 @@
 // The two hashes that authenticate encrypted messages. Both read a message as the coefficients of a polynomial and
-// give its value at a secret point, which must never serve a second message without being masked.
+// give its value at a secret point. Sent without a mask, that value would give the point away.
 #pragma once
 
 #include <array>

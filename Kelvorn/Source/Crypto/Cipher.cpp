@@ -13,7 +13,7 @@ void XorBytes(uint8_t* to, const uint8_t* from, size_t count) {
   for (size_t i = 0; i < count; ++i) to[i] ^= from[i];
 }
 
-// The block that ends a message in GCM.
+// The block of sizes that ends a message in GCM.
 std::array<uint8_t, 16> BitCounts(uint64_t first, uint64_t second) {
   std::array<uint8_t, 16> block;
   StoreBigEndian<uint64_t>(&block[0], first * 8);
@@ -145,7 +145,7 @@ void TSymmetricAlgorithm::CodeChainedTail(std::span<uint8_t> tail) {
   XorBytes(feedback_.data(), block.data(), BlockSize());
 }
 
-// The rest of the last block is given up: the next call starts with a new one.
+// What is left of the last block of keystream is dropped: the next call starts with a new block.
 void TSymmetricAlgorithm::AddKeystream(std::span<uint8_t> data) {
   TBlock block;
   while (!data.empty()) {

@@ -14,7 +14,7 @@ namespace kelvorn {
 enum class TCipherMode : uint8_t { cmECB, cmCBC, cmCTR, cmGCM };
 using enum TCipherMode;
 
-// In bytes. A step of zero admits the smallest size alone.
+// In bytes. With a step of zero, only the smallest size is legal.
 struct TKeySizes {
   size_t MinSize, MaxSize, SkipSize;
 };
@@ -35,7 +35,7 @@ class TSymmetricAlgorithm {
   void SetMode(TCipherMode mode);
   // A key of the wrong size leaves the cipher without one.
   void SetKey(TByteView key);
-  // Of the key set last, and before that of the largest legal one.
+  // Of the last key; before the first one, the largest legal size.
   size_t KeySize() const { return keySize_; }
   // A short vector replaces the start of the present one.
   virtual void SetIV(TByteView iv);

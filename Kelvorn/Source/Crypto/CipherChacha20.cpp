@@ -31,10 +31,14 @@ void TCipher_Chacha20Poly1305::NextKeystream(uint8_t* block) {
   std::memcpy(&state[12], vector_.data(), 16);
   auto x = state;
   const auto mix = [&x](int a, int b, int c, int d) {
-    x[d] = std::rotl(x[d] ^ (x[a] += x[b]), 16);
-    x[b] = std::rotl(x[b] ^ (x[c] += x[d]), 12);
-    x[d] = std::rotl(x[d] ^ (x[a] += x[b]), 8);
-    x[b] = std::rotl(x[b] ^ (x[c] += x[d]), 7);
+    x[a] += x[b];
+    x[d] = std::rotl(x[d] ^ x[a], 16);
+    x[c] += x[d];
+    x[b] = std::rotl(x[b] ^ x[c], 12);
+    x[a] += x[b];
+    x[d] = std::rotl(x[d] ^ x[a], 8);
+    x[c] += x[d];
+    x[b] = std::rotl(x[b] ^ x[c], 7);
   };
   for (int round = 0; round < 10; ++round) {
     for (int i = 0; i < 4; ++i) mix(i, 4 + i, 8 + i, 12 + i);

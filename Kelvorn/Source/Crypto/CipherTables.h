@@ -1,4 +1,4 @@
-// The tables of ciphers whose tables follow no rule that could make them.
+// Cipher tables that no short rule could generate.
 #pragma once
 
 #include <array>

@@ -6,8 +6,8 @@
 
 namespace kelvorn {
 
-// Z is 1 for a point in affine coordinates and 0 for the point at infinity. A point with another Z is on its way
-// through the formulas of one curve, in the projective coordinates that suit them.
+// Z is 1 for a point in affine coordinates and 0 for the point at infinity. Other values occur only between the steps
+// of a multiplication, in the projective coordinates of the curve's class.
 struct TKvECPointBI {
   TBigInteger X, Y, Z;
 

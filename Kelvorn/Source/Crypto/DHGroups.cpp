@@ -5,8 +5,8 @@
 namespace kelvorn {
 namespace {
 
-// Made on first use and never destroyed. The library that gives the prime is part of the type, so that each has a
-// variable of its own.
+// Made on first use and never destroyed. OpenSSL's function is a template argument, so that each prime has a variable
+// of its own.
 template <BIGNUM* (*kPrime)(BIGNUM*)>
 const TBigInteger& Prime() {
   static const TBigInteger& prime = *[] {

@@ -82,7 +82,7 @@ bool TKvECCryptographyBI::VerifyHash(TByteView hash, TByteView signature, TByteV
   const TBigInteger w = s.ModInverse(n);
   const TKvECPointBI first = Multiply(base_, (HashToNumber(hash) * w).Mod(n));
   const TKvECPointBI second = Multiply(DecodePointFromOctetString(publicPoint), (r * w).Mod(n));
-  // Without the first product, that of a hash of zero, anyone could make a signature that fits.
+  // A hash of zero makes the first product vanish, and then anyone can compute a signature that fits.
   if (first.Z.IsZero() || second.Z.IsZero()) return false;
   const TKvECPointBI sum = AddPoints(first, NormalizePoint(second));
   return !sum.Z.IsZero() && NormalizePoint(sum).X.Mod(n) == r;

@@ -60,7 +60,7 @@ class TBlockHash : public THashAlgorithm {
 
   uint64_t messageSize_ = 0;
   size_t buffered_ = 0;
-  TSecret<std::array<uint8_t, 128>> buffer_;  // perhaps a password
+  TSecret<std::array<uint8_t, 128>> buffer_;  // may hold a password
 };
 
 // What MD4 and its successors share: blocks of sixteen words, the message's length at its end, and a digest that is

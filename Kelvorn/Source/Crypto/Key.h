@@ -11,7 +11,7 @@ struct evp_pkey_st;
 
 namespace kelvorn {
 
-// Copies share the key, which never changes. Fails with seBrokenKey for data that are no such key.
+// Copies share the key, which never changes. Data that hold no key of these kinds fail with seBrokenKey.
 class TKvKey {
  public:
   // A public key as certificates hold it (SubjectPublicKeyInfo), in DER or PEM.

@@ -10,7 +10,7 @@
 
 namespace kelvorn {
 
-// An object that clears its memory when it goes.
+// An object that clears its memory when it is destroyed.
 template <class T>
 struct TSecret : T {
   static_assert(std::is_trivially_copyable_v<T>);
