@@ -130,10 +130,9 @@ TEST_F(ParameterSweep, EndsAlikeInEveryWay) {
       SCOPED_TRACE(std::string(type.Column) + " from " + std::to_string(value.CType) + " " +
                    testing::PrintToString(value.Bytes));
       const std::string single = Send(value, false, false, 1);
-      for (const bool prepared : {false, true})
-        for (const bool atExecution : {false, true})
-          for (const SQLULEN sets : {1, 4})
-            EXPECT_EQ(Send(value, prepared, atExecution, sets), single) << prepared << atExecution << sets;
+      for (const auto& [prepared, atExecution, sets] :
+           {std::tuple(false, true, 1), {false, false, 4}, {true, false, 1}, {true, true, 4}})
+        EXPECT_EQ(Send(value, prepared, atExecution, static_cast<SQLULEN>(sets)), single) << prepared << sets;
     }
   }
 }

@@ -150,13 +150,16 @@ size_t TParameterReader::SizeOf(const void* data, SQLLEN length) const {
 }
 
 TSQLState TParameterReader::Read(const void* data, size_t size, TParamValue& value) {
-  const bool isTextOfTime = to_ == dtODBCTime && (from_ == dtAStr || from_ == dtWStr);
-  if (!convert_ || isTextOfTime) value = ValueOf(from_, data, size);
-  if (isTextOfTime && IsServerTime(std::get<TTextValue>(value).Text)) return ssSuccess;
-  const TSQLState state = convert_                               ? Convert(data, size, value)
-                          : to_ != dtUnknown && IsTooLong(value) ? ss22001
-                                                                 : ssSuccess;
-  return IsError(state) ? state : std::max(state, std::visit(TRangeCheck(), value));
+  if (to_ == dtODBCTime && (from_ == dtAStr || from_ == dtWStr)) {
+    value = ValueOf(from_, data, size);
+    if (IsServerTime(std::get<TTextValue>(value).Text)) return ssSuccess;
+  }
+  if (convert_) {
+    const TSQLState state = Convert(data, size, value);
+    return IsError(state) ? state : std::max(state, std::visit(TRangeCheck(), value));
+  }
+  value = ValueOf(from_, data, size);
+  return IsTooLong(value) ? ss22001 : std::visit(TRangeCheck(), value);
 }
 
 TSQLState TParameterReader::Convert(const void* data, size_t size, TParamValue& value) {
