@@ -330,6 +330,8 @@ TEST(ASN1Values, Times) {
     EXPECT_EQ(AsText(EncodeTime(c.type, c.time)), c.content);
   }
   EXPECT_EQ(ErrorOf([] { DecodeTime(dtUTCTime, AsBytes("491231235959+0100")); }), seCannotConvert);
+  for (const sys_days unwritable : {sys_days(1949y / 12 / 31), sys_days(2050y / 1 / 1)})
+    EXPECT_EQ(ErrorOf([&] { EncodeTime(dtUTCTime, unwritable); }), seCannotConvert);
 
   // Text is local, by the rules of the date itself: an hour more in summer, whenever it is read.
   setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);

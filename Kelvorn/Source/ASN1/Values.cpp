@@ -224,7 +224,10 @@ std::chrono::sys_seconds DecodeTime(TKvASN1DataType type, TByteView content) {
 TBytes EncodeTime(TKvASN1DataType type, std::chrono::sys_seconds time) {
   CheckType(type, {dtUTCTime, dtGeneralizedTime});
   const std::string text = TimeText(time, gmtime_r, "%.4d%.2d%.2d%.2d%.2d%.2dZ");
-  return {text.begin() + (type == dtUTCTime ? 2 : 0), text.end()};
+  if (type == dtGeneralizedTime) return {text.begin(), text.end()};
+  // The two digits that are left of the year stand for 1950 to 2049.
+  if (text < "1950" || text >= "2050") throw EKvError(seCannotConvert);
+  return {text.begin() + 2, text.end()};
 }
 
 std::string LocalTimeText(std::chrono::sys_seconds time) {

@@ -52,7 +52,9 @@ TKvPKCS7Attributes AttributesToSign(const TKvCMSSignerInfo& signer, TByteView co
     attributes.emplace_back(kMessageDigest).AddValue(HashContent(signer.DigestAlgorithm, content), dtOctetString);
   if (isWanted(ciaSigningTime, kSigningTime)) {
     const auto now = std::chrono::floor<std::chrono::seconds>(std::chrono::system_clock::now());
-    attributes.emplace_back(kSigningTime).AddValue(EncodeTime(dtUTCTime, now), dtUTCTime);
+    // RFC 5652, 11.3: the short form as long as it can hold the year.
+    const auto type = now < std::chrono::sys_days(std::chrono::year(2050) / 1 / 1) ? dtUTCTime : dtGeneralizedTime;
+    attributes.emplace_back(kSigningTime).AddValue(EncodeTime(type, now), type);
   }
   // The order in which DER has the members of a set.
   std::ranges::sort(attributes, {}, &TKvPKCS7Attribute::Encode);
