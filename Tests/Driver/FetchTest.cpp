@@ -41,6 +41,14 @@ TEST(Fetch, FillsRowsetsUntilTheRowsEnd) {
   EXPECT_EQ(SQLFetch(statement.Handle()), SQL_NO_DATA);
 }
 
+TEST(Fetch, GivesOneRowAtLeast) {
+  const TClient client;
+  const TStatement statement(client);
+  SQLSetStmtAttr(statement.Handle(), SQL_ATTR_ROW_ARRAY_SIZE, Number(0), 0);
+  statement.Execute("SELECT 1 UNION ALL SELECT 2");
+  EXPECT_EQ(statement.Rows(), (TTextRows{{"1"}, {"2"}}));
+}
+
 TEST(Fetch, FillsStructuresWhereverTheOffsetPoints) {
   struct TRow {
     char Name[4];

@@ -22,6 +22,7 @@ SQLRETURN TODBCStatement::ExtendedFetch(SQLULEN* fetched, SQLUSMALLINT* statuses
 }
 
 SQLRETURN TODBCStatement::Fetch(SQLULEN rowCount, SQLULEN* fetched, SQLUSMALLINT* statuses) {
+  rowCount = std::max<SQLULEN>(1, rowCount);  // a rowset without rows would look like the end of the result
   const SQLLEN offset = ard_->BindOffset();
   SQLULEN rowsInError = 0;
   getData_ = {};
