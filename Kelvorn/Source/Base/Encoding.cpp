@@ -6,7 +6,7 @@ namespace kelvorn {
 namespace {
 
 void SwapEachPair(std::u16string& units) {
-  for (char16_t& unit : units) unit = static_cast<char16_t>(unit << 8 | unit >> 8);
+  for (char16_t& unit : units) unit = SwapBytes(unit);
 }
 
 }  // namespace
