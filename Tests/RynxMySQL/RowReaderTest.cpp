@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "Base/Errors.h"
 
 using namespace rynx;
@@ -30,5 +32,8 @@ TEST(RowReader, TimeStampsOfAllServers) {
 
 TEST(RowReader, FloatsWithoutGuessing) {
   EXPECT_EQ(ReadFloat("1.5e-3"), 0.0015);
+  EXPECT_EQ(ReadFloat("-1.79769313486232e308"), -INFINITY);  // as old servers write the lowest
+  EXPECT_EQ(ReadSingle("1e300"), INFINITY);
+  EXPECT_EQ(ReadSingle("-1e-300"), 0);
   for (const char* wrong : {"abc", "1.5x", ""}) EXPECT_THROW(ReadFloat(wrong), kelvorn::Exception) << wrong;
 }

@@ -72,9 +72,8 @@ bool ReadDate(const TGroup& group, std::string_view format, TSQLTimeStamp& value
   const size_t year = format.find('y'), month = format.find('m'), day = format.find('d');
   const auto placeOf = [=](size_t letter) { return (year < letter) + (month < letter) + (day < letter); };
   const int yearPlace = placeOf(year);
-  const auto century = [](int year) { return year < 70 ? 2000 : 1900; };  // as the server does
-  value.Year = static_cast<int16_t>(group.Numbers[yearPlace]);
-  if (group.Digits[yearPlace] <= 2) value.Year += century(value.Year);
+  const int number = group.Numbers[yearPlace];
+  value.Year = static_cast<int16_t>(group.Digits[yearPlace] <= 2 ? FullYear(number) : number);
   value.Month = static_cast<uint16_t>(group.Numbers[placeOf(month)]);
   value.Day = static_cast<uint16_t>(group.Numbers[placeOf(day)]);
   return IsValidDate(value.Date());

@@ -34,6 +34,11 @@ char* WriteFraction(char* to, uint32_t nanoseconds, int digits);
 // Text in quotes is copied, and so is everything else.
 std::string FormatSQLTimeStamp(std::string_view format, const TSQLTimeStamp& value, const TFormatSettings& settings);
 
+// The year that the server takes two digits for: 1970 to 2069.
+constexpr int FullYear(int twoDigits) {
+  return twoDigits < 70 ? 2000 + twoDigits : 1900 + twoDigits;
+}
+
 // Reads a date, a time, or both with blanks between them. The numbers of a date stand in the order of the short date
 // format, or with the year first when it has more than two digits; "-", "/" and "." divide them. A time has hours and
 // minutes at least, a fraction only after seconds, AM or PM behind it. A time alone gets the date 1899-12-30.

@@ -4,6 +4,7 @@
 #include <limits>
 
 #include "Base/Errors.h"
+#include "Data/DateTimeText.h"
 
 namespace rynx {
 namespace {
@@ -46,17 +47,15 @@ template <class T>
 T ReadNumber(std::string_view value) {
   T number = 0;
   const auto [end, error] = std::from_chars(value.data(), value.data() + value.size(), number);
-  // A number beyond the type's range is written by no column; the nearest that the type has is an infinity or 0.
-  if (error == std::errc::result_out_of_range)
-    return value.find("e-") == value.npos ? std::numeric_limits<T>::infinity() : T{0};
+  // Old servers round the largest doubles up, beyond the range; and a double may be read as a float.
+  if (error == std::errc::result_out_of_range) {
+    if (value.find("e-") != value.npos) return 0;
+    constexpr T kInfinity = std::numeric_limits<T>::infinity();
+    return value.starts_with('-') ? -kInfinity : kInfinity;
+  }
   if (error != std::errc() || end != value.data() + value.size())
     throw kelvorn::Exception(kelvorn::Format("'%s' is not a valid floating point value", value));
   return number;
-}
-
-// Years of two digits, as old servers wrote them.
-int FullYear(int year) {
-  return year < 70 ? 2000 + year : 1900 + year;
 }
 
 }  // namespace
