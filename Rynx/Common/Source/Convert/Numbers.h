@@ -131,7 +131,7 @@ constexpr TConvertStatus ConvertNumber(From value, TCurrency& to) {
   to.Scaled = (fits ? static_cast<int64_t>(value) : value < 0 ? -kMax : kMax) * 10000;
   return fits ? csSuccess : csValueOutOfRange;
 }
-// So many units of the eighth decimal may be lost behind the fourth without a word.
+// A loss behind the fourth decimal is reported when it is more than `tolerance` units of the eighth.
 TConvertStatus ConvertNumber(double value, TCurrency& to, int tolerance = 0);
 TConvertStatus ConvertNumber(const TBcd& value, TCurrency& to);
 TConvertStatus ConvertNumber(std::string_view text, TCurrency& to);

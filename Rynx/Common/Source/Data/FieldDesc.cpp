@@ -22,13 +22,13 @@ size_t FieldByName(const TFieldDescs& fields, std::string_view name) {
 }
 
 void MakeNamesUnique(const std::vector<TFieldDesc*>& fields) {
-  std::unordered_set<std::string> taken;  // in lower case, once a field needs another name
+  std::unordered_set<std::string> taken;  // in lower case; filled when the first field needs another name
   const auto take = [&](const std::string& name) {
     if (taken.empty())
       for (const TFieldDesc* field : fields) taken.insert({ToLower(field->Name), ToLower(field->ActualName)});
     return taken.insert(ToLower(name)).second;
   };
-  std::unordered_map<std::string, int> numbers;  // that the next field of a name tries
+  std::unordered_map<std::string, int> numbers;  // for each name, the one to try next
   numbers.reserve(fields.size());
   for (TFieldDesc* field : fields) {
     const std::string& name = field->Name;

@@ -74,6 +74,7 @@ class TMySqlSession {
   auto Exchange(TServerCommand command, std::string_view body, TMySqlPatience patience, TReceive receive) {
     const auto turn = WaitFor(mutex_, patience);
     Send(command, body, patience);
+    // When this returns or throws, a cancel has nothing to end any more.
     const std::unique_ptr<TMySqlSession, void (*)(TMySqlSession*)> end(this,
                                                                        [](auto* self) { self->WorkFor(nullptr); });
     return Guard([&] { return receive(login_.Net); });
