@@ -41,6 +41,7 @@ TEST_F(Descriptors, TypesBringTheirFields) {
       {SQL_DESC_TYPE, SQL_C_WCHAR, SQL_C_WCHAR, SQL_C_WCHAR, 0, 0, 4},
       {SQL_DESC_LENGTH, 5, SQL_C_WCHAR, SQL_C_WCHAR, 0, 0, 12},
       {SQL_DESC_LENGTH, INT64_MAX, SQL_C_WCHAR, SQL_C_WCHAR, 0, 0, INT64_MAX - 1},
+      {SQL_DESC_OCTET_LENGTH, INT64_MIN, SQL_C_WCHAR, SQL_C_WCHAR, 0, 0, 0},
   };
   TAppDescriptors& rows = Statement.ARD();
   for (const auto& step : steps) {
@@ -162,6 +163,9 @@ TEST_F(Descriptors, AreCopied) {
   EXPECT_FALSE(copy.IsImplicit());
   EXPECT_EQ(SQLCopyDesc(copy.Handle(), copy.Handle()), SQL_SUCCESS);
   EXPECT_EQ(copy.Count(), 2);
+  SQLBindCol(Statement.Handle(), 65535, SQL_C_CHAR, value, sizeof value, &length);
+  ASSERT_EQ(SQLCopyDesc(Statement.ARD().Handle(), copy.Handle()), SQL_SUCCESS);
+  EXPECT_EQ(copy.Count(), 65535);
 
   EXPECT_EQ(SQLCopyDesc(copy.Handle(), Statement.IRD().Handle()), SQL_ERROR);
   EXPECT_EQ(StateOf(Statement.IRD()), ssHY016);

@@ -115,8 +115,8 @@ void TODBCDescriptor::SetOctetLength(SQLLEN octetLength) {
 }
 
 void TODBCDescriptor::SetLengths(SQLLEN length, SQLLEN octetLength) {
-  length_ = length;
-  octetLength_ = octetLength;
+  length_ = std::max(length, kDerived);
+  octetLength_ = std::max(octetLength, kDerived);
 }
 
 void TODBCDescriptor::SetPrecision(SQLSMALLINT precision) {

@@ -82,7 +82,8 @@ void TStoredDescriptors<TRecord>::Assign(const TODBCDescriptors& source) {
   SetCount(0);
   const auto* sameKind = dynamic_cast<const TStoredDescriptors*>(&source);
   const bool forParameters = DescType() == dtAPD || DescType() == dtIPD;
-  for (SQLUSMALLINT number = 1; number <= source.Count(); ++number) {
+  for (int index = 0; index < source.Count(); ++index) {
+    const auto number = static_cast<SQLUSMALLINT>(index + 1);
     TRecord record;
     if (sameKind) {
       record = *sameKind->Record(number);

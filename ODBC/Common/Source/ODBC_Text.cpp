@@ -57,8 +57,8 @@ TSQLState TTextOut::WriteText(std::string_view value, SQLLEN& length) const {
     kelvorn::Store<char16_t>(static_cast<char*>(buffer_) + written * kWide, u'\0');
   } else {
     const std::string_view part = kelvorn::CutAtCharacter(value, room - 1);
-    std::memcpy(buffer_, part.data(), part.size());
-    static_cast<char*>(buffer_)[part.size()] = '\0';
+    auto* const to = static_cast<char*>(buffer_);
+    to[part.copy(to, part.size())] = '\0';
   }
   return units < room ? ssSuccess : ss01004;
 }
