@@ -129,6 +129,12 @@ void TAppDescriptors::UnbindAll() {
   SetCount(0);
 }
 
+TBoundBuffer TAppDescriptors::Locate(const TAppDesc& record, SQLLEN size) const {
+  const auto address = [](const void* pointer) { return reinterpret_cast<uintptr_t>(pointer); };
+  return {address(record.DataPtr), address(record.IndicatorPtr), address(record.OctetLengthPtr), RowStep(size),
+          RowStep(sizeof(SQLLEN))};
+}
+
 TIRDescriptors::TIRDescriptors(TODBCStatement& statement)
     : TODBCDescriptors(statement.Connection(), dtIRD), statement_(statement) {}
 

@@ -84,6 +84,25 @@ class TStoredDescriptors : public TODBCDescriptors {
   std::optional<TRecord> bookmark_;
 };
 
+// Where the values of a bound buffer lie, for all rows or sets of parameters.
+struct TBoundBuffer {
+  // Addresses in the first row, without the offset that BindOffsetPtr adds; 0 where the application gave none.
+  uintptr_t Data;
+  uintptr_t Indicator;
+  uintptr_t Length;
+  SQLLEN DataStep;  // from row to row
+  SQLLEN LengthStep;
+
+  void* DataOf(SQLULEN row, SQLLEN offset) const { return Place(Data, row * DataStep + offset); }
+  void* IndicatorOf(SQLULEN row, SQLLEN offset) const { return Place(Indicator, row * LengthStep + offset); }
+  void* LengthOf(SQLULEN row, SQLLEN offset) const { return Place(Length, row * LengthStep + offset); }
+
+ private:
+  static void* Place(uintptr_t first, uintptr_t distance) {
+    return first ? reinterpret_cast<void*>(first + distance) : nullptr;
+  }
+};
+
 // An ARD, an APD or an explicit descriptor. The pointers in its records are only followed while a statement executes
 // or fetches: until then they may be offsets that BindOffsetPtr completes.
 class TAppDescriptors : public TStoredDescriptors<TAppDesc> {
@@ -107,6 +126,9 @@ class TAppDescriptors : public TStoredDescriptors<TAppDesc> {
   }
   SQLLEN RowStep(SQLLEN size) const { return BindType() != 0 ? BindType() : size; }
   SQLLEN BindOffset() const { return BindOffsetPtr ? kelvorn::Load<SQLLEN>(BindOffsetPtr) : 0; }
+
+  // The same for a buffer whose values take so many bytes each, as long as the version stays.
+  TBoundBuffer Locate(const TAppDesc& record, SQLLEN size) const;
 
   void* GetDataPtrByRow(const TAppDesc& record, SQLULEN row) const {
     return RowAddress(record.DataPtr, row, record.OctetLength());

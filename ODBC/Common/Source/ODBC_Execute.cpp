@@ -48,7 +48,6 @@ SQLRETURN TODBCStatement::Execute(bool mayPrepare) {
 
 SQLRETURN TODBCStatement::ParamData(SQLPOINTER* token) {
   if (state_ == ssParamDataAvailable) return NextStream(token);
-  parameters_.CheckBindings(*apd_, ipd_);
   std::optional<SQLPOINTER> awaited = parameters_.Ask(set_);
   if (!awaited) {
     state_ = ssExecuted;

@@ -88,15 +88,7 @@ TBoundColumn TODBCStatement::PlanColumn(const TAppDescriptors& buffers, SQLUSMAL
   const size_t index = number - 1u;
   TColumnReader reader(fields_[index], cType, record.Precision(), record.Scale(), Connection().Formats());
   const SQLLEN capacity = reader.FixedSize() ? reader.FixedSize() : record.OctetLength();
-  const auto address = [](const void* pointer) { return reinterpret_cast<uintptr_t>(pointer); };
-  return {index,
-          std::move(reader),
-          address(record.DataPtr),
-          address(record.IndicatorPtr),
-          address(record.OctetLengthPtr),
-          capacity,
-          buffers.RowStep(capacity),
-          buffers.RowStep(sizeof(SQLLEN))};
+  return {index, std::move(reader), capacity, buffers.Locate(record, capacity)};
 }
 
 SQLUSMALLINT TODBCStatement::ConvertRow(SQLULEN row, SQLLEN offset) {
@@ -112,11 +104,8 @@ SQLUSMALLINT TODBCStatement::ConvertRow(SQLULEN row, SQLLEN offset) {
 }
 
 TSQLState TODBCStatement::ConvertColumn(TBoundColumn& column, const TWireValue& value, SQLULEN row, SQLLEN offset) {
-  const auto place = [&](uintptr_t first, SQLLEN step) {
-    return first ? reinterpret_cast<void*>(first + offset + row * step) : nullptr;
-  };
-  void* const data = place(column.Data, column.DataStep);
-  void* const indicator = place(column.Indicator, column.LengthStep);
+  void* const data = column.Buffer.DataOf(row, offset);
+  void* const indicator = column.Buffer.IndicatorOf(row, offset);
   if (value.IsNull()) {
     if (!indicator) return ss22002;
     column.Reader.Terminate(data, column.Capacity);
@@ -127,7 +116,7 @@ TSQLState TODBCStatement::ConvertColumn(TBoundColumn& column, const TWireValue& 
   const TSQLState state = StateOf(column.Reader.Read(value, data, column.Capacity, length));
   // Mostly both pointers name the same variable: the length, written last, is what it keeps.
   if (indicator) Store<SQLLEN>(indicator, 0);
-  if (void* const lengthTo = place(column.Length, column.LengthStep)) Store<SQLLEN>(lengthTo, length);
+  if (void* const lengthTo = column.Buffer.LengthOf(row, offset)) Store<SQLLEN>(lengthTo, length);
   return state;
 }
 

@@ -143,7 +143,7 @@ TParameterReader::TParameterReader(const TAppDesc& buffer, const TIPDesc& parame
 
 size_t TParameterReader::SizeOf(const void* data, SQLLEN length) const {
   if (!data && (length != 0 || !IsVariable() || from_ == dtBytes)) throw EODBCError(ssHY009);
-  if (!IsVariable()) return FixedSize(from_);
+  if (!IsVariable()) return FixedSize();
   if (length == SQL_NTS) return from_ == dtBytes ? static_cast<size_t>(capacity_) : TextSize(data, from_);
   if (length < 0) throw EODBCError(ssHY090);
   return static_cast<size_t>(length);
@@ -165,7 +165,7 @@ TSQLState TParameterReader::Read(const void* data, size_t size, TParamValue& val
 TSQLState TParameterReader::Convert(const void* data, size_t size, TParamValue& value) {
   constexpr size_t kLongestNumber = 128;  // or date, as text
   if (scratch_.size() < size + kLongestNumber) scratch_.resize(size + kLongestNumber);
-  const bool isFixed = FixedSize(to_) != 0;
+  const bool isFixed = rynx::FixedSize(to_) != 0;
 
   TConvertInfo info;
   info.Source = data;

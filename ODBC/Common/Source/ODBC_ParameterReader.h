@@ -22,7 +22,8 @@ class TParameterReader {
   TParameterReader(const TAppDesc& buffer, const TIPDesc& parameter, const rynx::TFormatSettings& formats);
 
   // Whether a value may come in several pieces: texts and bytes.
-  bool IsVariable() const { return rynx::FixedSize(from_) == 0; }
+  bool IsVariable() const { return FixedSize() == 0; }
+  size_t FixedSize() const { return rynx::FixedSize(from_); }
   // The bytes of what lies there. The length is the application's: it may be SQL_NTS, and does not count for types of
   // a fixed size. Throws HY009 or HY090 when there can be no value.
   size_t SizeOf(const void* data, SQLLEN length) const;

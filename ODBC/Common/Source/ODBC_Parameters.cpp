@@ -23,10 +23,10 @@ void TODBCParameters::Start(const TAppDescriptors& buffers, const TIPDescriptors
   put_.assign(count, {});
   values_.resize(count);
   asked_ = 0;
-  const TVersions versions(buffers.Version(), parameters.Version());
+  offset_ = buffers.BindOffset();
+  const std::pair versions(buffers.Version(), parameters.Version());
   if (versions == boundVersions_ && bindings_.size() >= count) return;
 
-  buffers_ = &buffers;
   boundVersions_ = {};
   bindings_.clear();
   if (buffers.Count() < count || parameters.Count() < count) throw EODBCError(ss07002);
@@ -36,20 +36,18 @@ void TODBCParameters::Start(const TAppDescriptors& buffers, const TIPDescriptors
     if (!parameter.IsConsistent()) throw EODBCError(ssHY021);
     const bool isBound = buffer.DataPtr || buffer.IndicatorPtr || buffer.OctetLengthPtr;
     if (IsInput(parameter) && !isBound) throw EODBCError(ss07002);
-    bindings_.push_back({&buffer, IsInput(parameter), TParameterReader(buffer, parameter, formats)});
+    TParameterReader reader(buffer, parameter, formats);
+    const size_t size = reader.IsVariable() ? buffer.OctetLength() : reader.FixedSize();
+    bindings_.push_back({buffers.Locate(buffer, static_cast<SQLLEN>(size)), IsInput(parameter), std::move(reader)});
   }
   boundVersions_ = versions;
 }
 
-void TODBCParameters::CheckBindings(const TAppDescriptors& buffers, const TIPDescriptors& parameters) const {
-  if (boundVersions_ != TVersions(buffers.Version(), parameters.Version())) throw EODBCError(ssHY010);
-}
-
 SQLLEN TODBCParameters::LengthOf(const TBinding& binding, SQLULEN set) const {
   if (!binding.IsInput) return SQL_NULL_DATA;
-  const void* const indicator = buffers_->GetIndicatorPtrByRow(*binding.Buffer, set);
+  const void* const indicator = binding.Buffer.IndicatorOf(set, offset_);
   if (indicator && Load<SQLLEN>(indicator) == SQL_NULL_DATA) return SQL_NULL_DATA;
-  const void* const length = buffers_->GetOctetLengthPtrByRow(*binding.Buffer, set);
+  const void* const length = binding.Buffer.LengthOf(set, offset_);
   return length ? Load<SQLLEN>(length) : SQL_NTS;
 }
 
@@ -67,7 +65,7 @@ std::optional<SQLPOINTER> TODBCParameters::Ask(SQLULEN set) {
   }
   put_[index] = {};
   asked_ = index + 1;
-  return buffers_->GetDataPtrByRow(*bindings_[index].Buffer, set);
+  return bindings_[index].Buffer.DataOf(set, offset_);
 }
 
 void TODBCParameters::Put(const void* data, SQLLEN length) {
@@ -112,7 +110,7 @@ TSQLState TODBCParameters::ReadValue(size_t index, SQLULEN set) {
       const auto& data = put_[index].Data;
       return data ? binding.Reader.Read(data->data(), data->size(), value) : ssSuccess;
     }
-    const void* const data = buffers_->GetDataPtrByRow(*binding.Buffer, set);
+    const void* const data = binding.Buffer.DataOf(set, offset_);
     return binding.Reader.Read(data, binding.Reader.SizeOf(data, length), value);
   } catch (const EODBCError& e) {
     return e.State();

@@ -15,9 +15,6 @@ class TODBCParameters {
   void Start(const TAppDescriptors& buffers, const TIPDescriptors& parameters, SQLUSMALLINT count,
              const rynx::TFormatSettings& formats);
 
-  // Throws HY010 when the bindings are others than at the start.
-  void CheckBindings(const TAppDescriptors& buffers, const TIPDescriptors& parameters) const;
-
   // The next parameter of a set (both counted from 0) whose value must be put with Put. Gives the pointer that the
   // application knows it by; nothing when all values of the set are there.
   bool AwaitsData(SQLULEN set) const { return NextAwaited(set) < values_.size(); }
@@ -33,7 +30,7 @@ class TODBCParameters {
 
  private:
   struct TBinding {
-    const TAppDesc* Buffer;
+    TBoundBuffer Buffer;
     bool IsInput;
     TParameterReader Reader;
   };
@@ -42,15 +39,14 @@ class TODBCParameters {
     std::optional<std::string> Data;  // none: NULL
     bool IsPut = false;
   };
-  using TVersions = std::pair<uint64_t, uint64_t>;
 
   size_t NextAwaited(SQLULEN set) const;
   SQLLEN LengthOf(const TBinding& binding, SQLULEN set) const;
   TSQLState ReadValue(size_t index, SQLULEN set);
 
-  const TAppDescriptors* buffers_ = nullptr;
-  TVersions boundVersions_;         // of the descriptors that the bindings were worked out from
-  std::vector<TBinding> bindings_;  // may be more than the statement has parameters
+  std::pair<uint64_t, uint64_t> boundVersions_;  // of the descriptors that the bindings were worked out from
+  std::vector<TBinding> bindings_;               // may be more than the statement has parameters
+  SQLLEN offset_ = 0;                            // to the places of the bindings
   std::vector<rynx::TParamValue> values_;
   std::vector<TPutValue> put_;
   size_t asked_ = 0;  // parameters of the set up to which values were asked for

@@ -48,17 +48,12 @@ class TStates {
 // An execution has stopped half-way, until the application has put or read the values that it goes on with.
 constexpr TStates kAwaitingData(ssNeedParamData, ssParamDataAvailable, ssNeedColumnData);
 
-// A column whose values go to the application's buffers with each fetched row. The addresses are those of the first
-// row, without the offset that each fetch may add; those of the lengths are 0 where the application gave none.
+// A column whose values go to the application's buffers with each fetched row.
 struct TBoundColumn {
   size_t Index;  // in the server's row
   TColumnReader Reader;
-  uintptr_t Data;
-  uintptr_t Indicator;
-  uintptr_t Length;
   SQLLEN Capacity;  // bytes of one value's buffer
-  SQLLEN DataStep;  // from row to row
-  SQLLEN LengthStep;
+  TBoundBuffer Buffer;
 };
 
 // The status of a row or of a set of parameters whose worst condition this is.
