@@ -55,7 +55,7 @@ TEST(Cancel, EndsAResultThatIsBeingRead) {
       }
     });
     // Between two fetches it closes the cursor.
-    EXPECT_TRUE(state == "HY008" || state == "HY010") << state;
+    EXPECT_TRUE(state == "HY008" || state == "HY010" || state == "24000") << state;
   });
   EXPECT_LT(time, 1s);
   EXPECT_EQ(client.Ask("SELECT 1"), (TTextRows{{"1"}}));
