@@ -57,6 +57,8 @@ TEST(Results, AreDescribedBeforeTheyRun) {
   EXPECT_EQ(client.Ask("SELECT COUNT(*) FROM results_describe"), (TTextRows{{"0"}}));
   EXPECT_EQ(columns("SELECT 1; SELECT 2"), 0);
   EXPECT_EQ(FailureOf([&] { columns("SELECT nothing FROM results_describe"); }), "HY000");
+  SQLSMALLINT count;
+  EXPECT_EQ(SQLNumResultCols(statement.Handle(), &count), SQL_ERROR) << "asked again";
   client.Run("DROP TABLE results_describe");
 }
 

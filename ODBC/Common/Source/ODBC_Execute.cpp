@@ -9,9 +9,9 @@ bool TODBCStatement::ChangesRows() const {
 
 void TODBCStatement::DescribeResult() {
   if (state_ != ssSqlParsed || isDescribed_) return;
-  isDescribed_ = true;
   command_.Begin(static_cast<int>(QueryTimeout));
   if (!ChangesRows() && !text_.HasSeveralStatements && !call_) SetFields(command_.Describe(sql_));
+  isDescribed_ = true;
 }
 
 void TODBCStatement::SetFields(const rynx::TMySqlFieldInfos& infos) {
