@@ -128,3 +128,20 @@ TEST(Parameters, MayTouchTheWordsBesideThem) {
   statement.Execute("SELECT?IN(5)");
   EXPECT_EQ(statement.Rows(), (TTextRows{{"1"}}));
 }
+
+TEST(Parameters, AreAsManyAsHaveNumbers) {
+  constexpr SQLUSMALLINT kMost = 65535;
+  const TClient client;
+  const TStatement statement(client);
+  SQLINTEGER value = 7;
+  std::string markers;
+  for (int number = 1; number <= kMost; ++number) {
+    markers += ",?";
+    statement.Check(SQLBindParameter(statement.Handle(), static_cast<SQLUSMALLINT>(number), SQL_PARAM_INPUT,
+                                     SQL_C_SLONG, SQL_INTEGER, 0, 0, &value, 0, nullptr));
+  }
+  statement.Execute("SELECT 7 IN (0" + markers + ")");
+  EXPECT_EQ(statement.Rows(), TTextRows({{"1"}}));
+  SQLCloseCursor(statement.Handle());
+  EXPECT_EQ(FailureOf([&] { statement.Execute("SELECT 7 IN (?" + markers + ")"); }), "42000");
+}

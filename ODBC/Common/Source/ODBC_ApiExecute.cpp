@@ -15,6 +15,8 @@ void SetSQL(TODBCStatement& statement, TTextIn text) {
   std::string sql = text.Read();
   try {
     statement.SetSQL(std::move(sql));
+  } catch (const EODBCError&) {
+    throw;
   } catch (const std::exception&) {
     throw EODBCError(ss42000);
   }

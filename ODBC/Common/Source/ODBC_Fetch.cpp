@@ -68,7 +68,7 @@ bool TODBCStatement::PlanColumns() {
   if (plannedVersion_ == ard_->Version()) return true;
   plan_.clear();
   const SQLUSMALLINT bound = std::min(ard_->Count(), ird_.Count());
-  for (SQLUSMALLINT number = 1; number <= bound; ++number) {
+  for (int number = 1; number <= bound; ++number) {
     const TAppDesc& record = *ard_->Record(number);
     // The other pointers of an unbound column may lead nowhere any more.
     if (!record.DataPtr) continue;

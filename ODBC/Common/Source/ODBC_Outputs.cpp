@@ -20,7 +20,7 @@ void TODBCStatement::StoreOutputs(SQLULEN set) {
   if (command_.Fetch()) KeepRow(false);
   TSQLState worst = ssSuccess;
   bool hasStreams = false;
-  for (SQLUSMALLINT number = 1; number <= ParameterCount(); ++number) {
+  for (int number = 1; number <= ParameterCount(); ++number) {
     const TAppDesc* buffer = apd_->Record(number);
     const TIPDesc* parameter = ipd_.Record(number);
     if (!buffer || !buffer->DataPtr || !parameter || !call_->IsOutput(*parameter, number)) continue;

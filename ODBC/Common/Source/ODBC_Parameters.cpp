@@ -30,7 +30,7 @@ void TODBCParameters::Start(const TAppDescriptors& buffers, const TIPDescriptors
   boundVersions_ = {};
   bindings_.clear();
   if (buffers.Count() < count || parameters.Count() < count) throw EODBCError(ss07002);
-  for (SQLUSMALLINT number = 1; number <= count; ++number) {
+  for (int number = 1; number <= count; ++number) {
     const TAppDesc& buffer = *buffers.Record(number);
     const TIPDesc& parameter = *parameters.Record(number);
     if (!parameter.IsConsistent()) throw EODBCError(ssHY021);

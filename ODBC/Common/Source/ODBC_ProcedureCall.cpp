@@ -50,7 +50,7 @@ std::string TProcedureCall::SQL(const TIPDescriptors& parameters, std::span<cons
   std::string query;
   bool hasOutput = false;
   size_t start = 0;
-  for (SQLUSMALLINT number = 1; number <= values.size(); ++number) {
+  for (size_t number = 1; number <= values.size(); ++number) {
     const std::string variable = VariableOf(number);
     const bool isOutput = IsOutput(*parameters.Record(number), number);
     hasOutput |= isOutput;

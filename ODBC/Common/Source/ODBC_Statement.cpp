@@ -30,6 +30,8 @@ void TODBCStatement::SetSQL(std::string sql) {
   sql_ = kelvorn::Trim(sql);
   const rynx::TSQLParser parser(sql_, !Connection().Engine.NoBackslashEscapes());
   text_ = rynx::ScanStatement(parser);
+  constexpr size_t kMostParameters = 65535;  // that ODBC has numbers for
+  if (text_.Markers.size() > kMostParameters) throw EODBCError(ss42000, "A statement has 65535 parameters at most");
   call_ = TProcedureCall::Parse(parser);
   batch_.SetSQL(parser, text_);
   // What is bound stays, also through texts that have fewer parameters.
