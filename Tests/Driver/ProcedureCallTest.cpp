@@ -52,6 +52,10 @@ TEST_F(ProcedureCall, GivesBackItsOutputs) {
   EXPECT_EQ(Statement.Execute(), SQL_SUCCESS);
   EXPECT_EQ(twice, 10);
   EXPECT_EQ(TextLength, SQL_NULL_DATA);
+
+  Bind(1, SQL_PARAM_OUTPUT, SQL_C_CHAR, SQL_VARCHAR, nullptr, 0, &NumberLength);
+  EXPECT_EQ(Statement.Execute(), SQL_SUCCESS);
+  EXPECT_EQ(NumberLength, SQL_NULL_DATA);
 }
 
 TEST_F(ProcedureCall, GivesBackTheValueOfAFunction) {

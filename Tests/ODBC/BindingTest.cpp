@@ -73,7 +73,7 @@ TEST_F(Binding, RowsLieWhereTheBindTypeSays) {
   rows.BindOffsetPtr = &offset;
   rows.SetBindType(40);
   EXPECT_EQ(distance(rows.GetDataPtrByRow(record, 3), values), 112);
-  EXPECT_EQ(distance(rows.GetOctetLengthPtrByRow(record, 3), lengths), 112);
+  EXPECT_EQ(distance(rows.GetIndicatorPtrByRow(record, 3), lengths), 112);
   EXPECT_EQ(rows.RowAddress(nullptr, 3, 4), nullptr);
 }
 

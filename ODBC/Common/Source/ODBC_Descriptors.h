@@ -136,9 +136,6 @@ class TAppDescriptors : public TStoredDescriptors<TAppDesc> {
   void* GetIndicatorPtrByRow(const TAppDesc& record, SQLULEN row) const {
     return RowAddress(record.IndicatorPtr, row, sizeof(SQLLEN));
   }
-  void* GetOctetLengthPtrByRow(const TAppDesc& record, SQLULEN row) const {
-    return RowAddress(record.OctetLengthPtr, row, sizeof(SQLLEN));
-  }
 };
 
 class TIPDescriptors : public TStoredDescriptors<TIPDesc> {

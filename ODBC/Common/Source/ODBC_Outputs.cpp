@@ -2,6 +2,9 @@
 #include "ODBC_Connection.h"
 
 namespace odbc {
+
+using kelvorn::Store;
+
 namespace {
 
 bool IsStream(const TIPDesc& parameter) {
@@ -23,7 +26,12 @@ void TODBCStatement::StoreOutputs(SQLULEN set) {
   for (int number = 1; number <= ParameterCount(); ++number) {
     const TAppDesc* buffer = apd_->Record(number);
     const TIPDesc* parameter = ipd_.Record(number);
-    if (!buffer || !buffer->DataPtr || !parameter || !call_->IsOutput(*parameter, number)) continue;
+    if (!buffer || !parameter || !call_->IsOutput(*parameter, number)) continue;
+    if (!buffer->DataPtr) {  // the application may only want to know whether there is a value
+      void* const indicator = apd_->GetIndicatorPtrByRow(*buffer, set);
+      if (indicator && currentRow_[number - 1u].IsNull()) Store<SQLLEN>(indicator, SQL_NULL_DATA);
+      continue;
+    }
     if (IsStream(*parameter)) {
       hasStreams = true;
       continue;
