@@ -106,13 +106,8 @@ std::string FromUtf32(TByteView content) {
 }
 
 TBytes ToUtf32(std::string_view text) {
-  const std::u16string units = Utf8ToUtf16(text);
   TBytes content;
-  for (size_t i = 0; i < units.size(); ++i) {
-    uint32_t codePoint = units[i];
-    // Every first half of a pair has its second: Utf8ToUtf16 makes no others.
-    if (codePoint >= 0xD800 && codePoint < 0xDC00)
-      codePoint = 0x10000 + ((codePoint - 0xD800) << 10) + (units[++i] - 0xDC00);
+  for (const char32_t codePoint : Utf8ToUtf32(text)) {
     content.resize(content.size() + 4);
     StoreBigEndian<uint32_t>(&content[content.size() - 4], codePoint);
   }

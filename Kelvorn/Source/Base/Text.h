@@ -11,6 +11,7 @@ namespace kelvorn {
 
 std::string Utf16ToUtf8(std::u16string_view text);
 std::u16string Utf8ToUtf16(std::string_view text);
+std::u32string Utf8ToUtf32(std::string_view text);
 
 // How far a conversion into a fixed buffer came. Only whole characters are written; no terminator is.
 struct TTranscoded {

@@ -160,6 +160,12 @@ std::u16string Utf8ToUtf16(std::string_view text) {
   return out;
 }
 
+std::u32string Utf8ToUtf32(std::string_view text) {
+  std::u32string out;
+  for (const char *at = text.data(), *end = at + text.size(); at != end;) out += ReadUtf8(at, end);
+  return out;
+}
+
 std::string Utf16ToUtf8(std::u16string_view text) {
   std::string out(text.size(), '\0');
   auto [read, written] = Utf16ToUtf8(text, out.data(), out.size());
