@@ -66,10 +66,7 @@ TKvPKCS7Attributes AttributesToSign(const TKvCMSSignerInfo& signer, TByteView co
 TKvCMSSMIMEAttributes::TKvCMSSMIMEAttributes(TByteView content) {
   TKvASN1Compiler compiler;
   if (!compiler.Parse(asn1_SMIME_ATTRIBUTE_DESC, content)) throw EKvError(seWrongDataFormat);
-  for (const TKvLexemInfo& item : compiler["Attrs"].Values()) {
-    const TKvLexemInfo& value = item["AttrValue"];
-    emplace_back(item["AttrType"].AsOID(), value.AsBytes(), value.DataType());
-  }
+  for (const TKvLexemInfo& item : compiler["Attrs"].Values()) emplace_back(item);
 }
 
 TBytes TKvCMSSMIMEAttributes::Encode() const {

@@ -11,6 +11,10 @@ TKvASN1Attribute::TKvASN1Attribute(std::string_view oid, TByteView value, TKvASN
 TKvASN1Attribute::TKvASN1Attribute(std::string_view oid, std::string_view value, TKvASN1DataType type)
     : TKvASN1Attribute(oid, DecodeBytes(type, EncodeText(type, value)), type) {}
 
+TKvASN1Attribute::TKvASN1Attribute(const TKvLexemInfo& element)
+    : TKvASN1Attribute(element["AttrType"].AsOID(), element["AttrValue"].AsBytes(), element["AttrValue"].DataType()) {
+}
+
 std::string TKvASN1Attribute::AsString() const {
   return DecodeText(ASN1DataType, EncodeBytes(ASN1DataType, RawData));
 }

@@ -13,6 +13,8 @@ struct TKvASN1Attribute {
 
   TKvASN1Attribute(std::string_view oid, TByteView value, TKvASN1DataType type);
   TKvASN1Attribute(std::string_view oid, std::string_view value, TKvASN1DataType type);
+  // From an element with an "AttrType" and an "AttrValue".
+  explicit TKvASN1Attribute(const TKvLexemInfo& element);
 
   std::string AsString() const;
   // Byte for byte: "US" differs from "us", and as a PrintableString from "US" as a UTF8String.

@@ -9,10 +9,7 @@
 namespace kelvorn {
 
 TKvRelativeDistinguishedName::TKvRelativeDistinguishedName(const TKvLexemInfo& set) {
-  for (const TKvLexemInfo& item : set.Values()) {
-    const TKvLexemInfo& value = item["AttrValue"];
-    emplace_back(item["AttrType"].AsOID(), value.AsBytes(), value.DataType());
-  }
+  for (const TKvLexemInfo& item : set.Values()) emplace_back(item);
 }
 
 const TKvASN1Attribute* TKvRelativeDistinguishedName::Find(std::string_view oid) const {
