@@ -35,8 +35,7 @@ struct DataAtExecution : testing::Test {
 
 TEST_F(DataAtExecution, ArrivesWholeHoweverItIsCut) {
   const std::string text = "é😀'\\";
-  const std::u16string wide = u"é😀'\\";
-  const std::string wideBytes(reinterpret_cast<const char*>(wide.data()), wide.size() * 2);
+  const std::string wide = Wide(u"é😀'\\");
   SQLLEN atExecution = SQL_LEN_DATA_AT_EXEC(10);
   const int32_t number = 42;
   for (const bool isWide : {false, true}) {
@@ -44,7 +43,7 @@ TEST_F(DataAtExecution, ArrivesWholeHoweverItIsCut) {
     Bind(2, SQL_C_SLONG, SQL_INTEGER, Token(12), &atExecution);
     ASSERT_EQ(Statement.Execute("INSERT INTO d VALUES (?, ?)"), SQL_NEED_DATA);
     EXPECT_EQ(Next(), 11);
-    for (const char byte : isWide ? wideBytes : text) Put({&byte, 1});
+    for (const char byte : isWide ? wide : text) Put({&byte, 1});
     EXPECT_EQ(Next(), 12);
     Put({reinterpret_cast<const char*>(&number), 4});
     EXPECT_EQ(Next(), 0);

@@ -34,10 +34,6 @@ struct TValue {
   std::string Bytes;
 };
 
-std::string Wide(std::u16string_view text) {
-  return {reinterpret_cast<const char*>(text.data()), text.size() * 2};
-}
-
 const std::vector<TValue>& Values() {
   static const std::vector<TValue> values = {
       {SQL_C_CHAR, ""},

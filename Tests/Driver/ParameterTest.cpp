@@ -3,14 +3,6 @@
 
 #include "Support/Client.h"
 
-namespace {
-
-std::string Wide(std::u16string_view text) {
-  return {reinterpret_cast<const char*>(text.data()), text.size() * 2};
-}
-
-}  // namespace
-
 TEST(Parameters, ArriveAsTheyAre) {
   const struct {
     const char* column;

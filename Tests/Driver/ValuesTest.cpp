@@ -7,9 +7,6 @@ using namespace std::string_literals;
 
 namespace {
 
-std::string Wide(const std::u16string& text) {
-  return {reinterpret_cast<const char*>(text.data()), 2 * text.size()};
-}
 std::string Date(SQLSMALLINT year, SQLUSMALLINT month, SQLUSMALLINT day) {
   return Raw(SQL_DATE_STRUCT{year, month, day});
 }

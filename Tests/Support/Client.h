@@ -86,3 +86,6 @@ template <class T>
 std::string Raw(const T& value) {
   return {reinterpret_cast<const char*>(&value), sizeof value};
 }
+inline std::string Wide(std::u16string_view text) {
+  return {reinterpret_cast<const char*>(text.data()), text.size() * 2};
+}
