@@ -101,13 +101,7 @@ TEST(BrokenServer, DoesNotAnswer) {
     client.StaySilent();
   }});
   TConnection connection(OptionsFor(server));
-  bool isTimeout = false;
-  try {
-    connection.Query("q", 1);
-  } catch (const EMySqlException& error) {
-    isTimeout = error.IsTimeout();
-  }
-  EXPECT_TRUE(isTimeout);
+  EXPECT_TRUE(TimesOut([&] { connection.Query("q", 1); }));
   EXPECT_EQ(ErrorOf([&] { connection.Query("other", 0); }), 2006);
 }
 

@@ -64,3 +64,14 @@ int ErrorOf(TStep step) {
     return error.ErrorCode();
   }
 }
+
+// Whether this ends because its time has passed.
+template <class TStep>
+bool TimesOut(TStep step) {
+  try {
+    step();
+    return false;
+  } catch (const rynx::EMySqlException& error) {
+    return error.IsTimeout();
+  }
+}

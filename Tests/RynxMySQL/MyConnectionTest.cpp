@@ -38,13 +38,7 @@ TEST(MyConnection, WaitsForTheFirstStatementNoLongerThanAsked) {
   TTestConnection connection;
   const auto first = std::async(std::launch::async, [&] { connection.Query("SELECT SLEEP(4)", 0); });
   EXPECT_EQ(first.wait_for(std::chrono::seconds(1)), std::future_status::timeout);
-  bool isTimeout = false;
-  try {
-    connection.Query("SELECT 1", 1);
-  } catch (const EMySqlException& error) {
-    isTimeout = error.IsTimeout();
-  }
-  EXPECT_TRUE(isTimeout);
+  EXPECT_TRUE(TimesOut([&] { connection.Query("SELECT 1", 1); }));
 }
 
 TEST(MyConnection, AsksAgainForADatabaseThatItCouldNotLearn) {

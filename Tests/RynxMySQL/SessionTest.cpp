@@ -127,13 +127,7 @@ TEST(Session, GivesUpAStatementWhoseTimeHasPassed) {
   connection.Query("SET @kept = 'kept'", 0);
   for (const auto* sql : {"SELECT SLEEP(20)", "DO SLEEP(20)", "SELECT 1; SELECT SLEEP(20)"}) {
     bool isTimeout = false;
-    const double seconds = SecondsOf([&] {
-      try {
-        connection.Query(sql, 1)->NextResult();
-      } catch (const EMySqlException& error) {
-        isTimeout = error.IsTimeout();
-      }
-    });
+    const double seconds = SecondsOf([&] { isTimeout = TimesOut([&] { connection.Query(sql, 1)->NextResult(); }); });
     EXPECT_TRUE(isTimeout) << sql;
     EXPECT_LT(seconds, 10) << sql;
     EXPECT_EQ(RowsOf(connection, "SELECT @kept"), "kept");
