@@ -25,10 +25,14 @@ struct SignedData : testing::Test {
                        " " + options,
                    kContent);
   }
+  // Answers the content.
+  static TBytes VerifyByPeer(TByteView message, const std::string& options = {}) {
+    return OpenSSL("cms -verify -noverify -binary -inform DER " + options, message);
+  }
 };
 
 TEST_F(SignedData, IsAcceptedByAPeer) {
-  const std::string detached = " -content " + Folder.Write("content", kContent);
+  const std::string detached = "-content " + Folder.Write("content", kContent);
   for (const TKvCMSSignerInfo& signer : std::initializer_list<TKvCMSSignerInfo>{
            {.Certificate = RSA.Certificate},
            {.Certificate = RSA.Certificate, .SignatureAlgorithm = saRSA_PSS_Encryption},
@@ -43,8 +47,8 @@ TEST_F(SignedData, IsAcceptedByAPeer) {
       info.IncludedAttributes = attributes;
       TKvCMSSignedData message(kContent);
       message.ComputeSignature(info);
-      EXPECT_EQ(OpenSSL("cms -verify -noverify -binary -inform DER", message.Encode()), kContent);
-      EXPECT_EQ(OpenSSL("cms -verify -noverify -binary -inform DER" + detached, message.Encode(false)), kContent);
+      EXPECT_EQ(VerifyByPeer(message.Encode()), kContent);
+      EXPECT_EQ(VerifyByPeer(message.Encode(false), detached), kContent);
       TKvCMSSignedData::Decode(message.Encode()).CheckSignature(signer.Certificate);
     }
 }
@@ -67,7 +71,7 @@ TEST_F(SignedData, OfAPeerIsAccepted) {
     ASSERT_NE(found, nullptr) << options;
     EXPECT_EQ(found->RawData(), signer.Certificate.RawData());
     // What was read can be written again.
-    EXPECT_EQ(OpenSSL("cms -verify -noverify -binary -inform DER", message.Encode()), kContent) << options;
+    EXPECT_EQ(VerifyByPeer(message.Encode()), kContent) << options;
   }
 }
 
@@ -89,7 +93,7 @@ TEST_F(SignedData, HasSeveralSigners) {
   message.ComputeSignature({.Certificate = EC.Certificate, .DigestAlgorithm = haSHA1});
   message.ComputeSignature({.Certificate = RSA.Certificate, .SignerIdentifierType = sitSubjectKeyIdentifier});
   EXPECT_EQ(message.Certificates.size(), 2u);
-  EXPECT_EQ(OpenSSL("cms -verify -noverify -binary -inform DER", message.Encode()), kContent);
+  EXPECT_EQ(VerifyByPeer(message.Encode()), kContent);
 
   // A broken signature is a matter of its signer alone.
   message.Signatures[0].Signature[5] ^= 1;
