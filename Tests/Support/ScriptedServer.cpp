@@ -12,6 +12,9 @@ namespace {
 
 struct TClientGone {};
 
+constexpr uint16_t kStatus = 2;           // autocommit
+constexpr uint8_t kChallengeLength = 21;  // with the closing zero byte
+
 std::string Integer(uint64_t value, int bytes) {
   return {reinterpret_cast<const char*>(&value), size_t(bytes)};
 }
@@ -26,25 +29,21 @@ std::string Text(std::string_view text) {
 std::string TGreeting::Packet() const {
   const std::string zero(1, '\0');
   return Integer(Protocol, 1) + Version + zero + Integer(1, 4) + Challenge.substr(0, 8) + zero +
-         Integer(Capabilities, 2) + Integer(45, 1) + Integer(2, 2) + Integer(Capabilities >> 16, 2) +
-         Integer(ChallengeLength, 1) + std::string(10, '\0') + Challenge.substr(8) + zero + Plugin + zero;
+         Integer(Capabilities, 2) + Integer(45, 1) + Integer(kStatus, 2) + Integer(Capabilities >> 16, 2) +
+         Integer(kChallengeLength, 1) + std::string(10, '\0') + Challenge.substr(8) + zero + Plugin + zero;
 }
 
-std::string OkPacket(uint16_t status) {
-  return std::string(3, '\0') + Integer(status, 2) + Integer(0, 2);
+std::string OkPacket() {
+  return std::string(3, '\0') + Integer(kStatus, 2) + Integer(0, 2);
 }
 
-std::string EofPacket(uint16_t status) {
-  return "\xFE" + Integer(0, 2) + Integer(status, 2);
+std::string EofPacket() {
+  return "\xFE" + Integer(0, 2) + Integer(kStatus, 2);
 }
 
-std::string ErrorPacket(uint16_t code, std::string_view state, std::string_view text) {
-  return ("\xFF" + Integer(code, 2) + "#").append(state).append(text);
-}
-
-std::string ColumnPacket(std::string_view name, uint8_t type, uint16_t flags) {
+std::string ColumnPacket(std::string_view name, uint8_t type) {
   return Text("def") + Text("") + Text("t") + Text("t") + Text(name) + Text(name) + Integer(12, 1) + Integer(45, 2) +
-         Integer(1024, 4) + Integer(type, 1) + Integer(flags, 2) + Integer(0, 3);
+         Integer(1024, 4) + Integer(type, 1) + Integer(0, 5);
 }
 
 std::string RowPacket(const std::vector<std::string_view>& values) {

@@ -15,17 +15,15 @@ struct TGreeting {
   uint32_t Capabilities = 0x000FA28F;  // protocol 4.1, plugins, several results; neither TLS nor compression
   std::string Plugin = "mysql_native_password";
   std::string Challenge = "0123456789abcdefghij";
-  uint8_t ChallengeLength = 21;  // as announced, with the closing zero byte
   uint8_t Protocol = 10;
 
   std::string Packet() const;
 };
 
 // Payloads of the usual answers.
-std::string OkPacket(uint16_t status = 2);
-std::string EofPacket(uint16_t status = 2);
-std::string ErrorPacket(uint16_t code, std::string_view state, std::string_view text);
-std::string ColumnPacket(std::string_view name, uint8_t type, uint16_t flags = 0);
+std::string OkPacket();
+std::string EofPacket();
+std::string ColumnPacket(std::string_view name, uint8_t type);
 std::string RowPacket(const std::vector<std::string_view>& values);
 
 // One connection, seen from the server. A client that goes away while something is expected of it fails the test and
