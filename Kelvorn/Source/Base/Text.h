@@ -36,6 +36,10 @@ std::string_view CutAtCharacter(std::string_view utf8, size_t maxBytes);
 // Bytes at the end that begin a character without completing it (for texts that arrive in blocks).
 size_t IncompleteTail(std::string_view utf8);
 
+constexpr bool IsDigit(char c) {
+  return c >= '0' && c <= '9';
+}
+
 // Letter case here means the ASCII letters only; no locale enters.
 constexpr char AsciiLower(char c) {
   return c >= 'A' && c <= 'Z' ? static_cast<char>(c + 32) : c;

@@ -76,7 +76,7 @@ bool IsServerTime(std::string_view text) {
     if (*behind != next) return false;
     at = behind + 1;
   }
-  return std::all_of(at, end, [](char c) { return c >= '0' && c <= '9'; });
+  return std::all_of(at, end, kelvorn::IsDigit);
 }
 
 size_t TextSize(const void* text, TDataType type) {

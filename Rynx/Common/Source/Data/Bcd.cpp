@@ -5,8 +5,12 @@
 #include <cstdlib>
 
 #include "Base/Errors.h"
+#include "Base/Text.h"
 
 namespace rynx {
+
+using kelvorn::IsDigit;
+
 namespace {
 
 constexpr int kMaxDigits = TBcd::kMaxDigits;
@@ -17,9 +21,6 @@ int DigitCount(const TBcd& value) {
 }
 int DigitOrZero(const TBcd& value, int index) {
   return index >= 0 && index < DigitCount(value) ? value.Digit(index) : 0;
-}
-bool IsDigit(char c) {
-  return c >= '0' && c <= '9';
 }
 
 // The whole text as a number with an optional sign.

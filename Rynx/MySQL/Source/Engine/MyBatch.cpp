@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "Base/Text.h"
+
 namespace rynx {
 namespace {
 
@@ -10,7 +12,7 @@ constexpr size_t kMostBytes = 1 << 20;  // any server takes a few times that
 constexpr size_t kMostKept = 4 * kMostBytes;
 
 bool IsWord(char c) {
-  return (c >= '0' && c <= '9') || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || c == '_';
+  return kelvorn::IsDigit(c) || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || c == '_';
 }
 
 size_t SizeOf(std::span<const TParamValue> values) {

@@ -27,9 +27,8 @@ constexpr const char* kRaw = "binary";  // texts come and go as the bytes that t
 std::string CharsetOf(const TMySQLSettings& settings) {
   if (settings.UseUnicode) return {};
   std::string charset = kelvorn::ToLower(settings.Charset);
-  const bool isName = std::all_of(charset.begin(), charset.end(), [](char c) {
-    return (c >= 'a' && c <= 'z') || (c >= '0' && c <= '9') || c == '_';
-  });
+  const bool isName = std::all_of(charset.begin(), charset.end(),
+                                  [](char c) { return (c >= 'a' && c <= 'z') || kelvorn::IsDigit(c) || c == '_'; });
   if (!isName) throw EMySqlException(2019, {}, {charset, ""});
   return charset;
 }

@@ -28,7 +28,7 @@ bool IsQuoted(std::string_view text) {
 bool IsPlain(std::string_view name) {
   const auto isLetter = [](char c) { return kelvorn::AsciiLower(c) >= 'a' && kelvorn::AsciiLower(c) <= 'z'; };
   return !name.empty() && isLetter(name[0]) && std::all_of(name.begin(), name.end(), [isLetter](char c) {
-    return isLetter(c) || (c >= '0' && c <= '9') || c == '_' || c == '$';
+    return isLetter(c) || kelvorn::IsDigit(c) || c == '_' || c == '$';
   });
 }
 

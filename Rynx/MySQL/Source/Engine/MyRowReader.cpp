@@ -4,14 +4,14 @@
 #include <limits>
 
 #include "Base/Errors.h"
+#include "Base/Text.h"
 #include "Data/DateTimeText.h"
 
 namespace rynx {
-namespace {
 
-bool IsDigit(char c) {
-  return c >= '0' && c <= '9';
-}
+using kelvorn::IsDigit;
+
+namespace {
 
 // Reads the numbers of a text one after the other, whatever divides them.
 class TNumberReader {
