@@ -74,7 +74,7 @@ TEST_F(Binding, RowsLieWhereTheBindTypeSays) {
   rows.SetBindType(40);
   EXPECT_EQ(distance(rows.GetDataPtrByRow(record, 3), values), 112);
   EXPECT_EQ(distance(rows.GetIndicatorPtrByRow(record, 3), lengths), 112);
-  EXPECT_EQ(rows.RowAddress(nullptr, 3, 4), nullptr);
+  EXPECT_EQ(rows.GetDataPtrByRow(TAppDesc(), 3), nullptr);
 }
 
 // Whoever keeps what it worked out from a descriptor relies on this.

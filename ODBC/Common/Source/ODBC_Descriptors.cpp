@@ -131,8 +131,9 @@ void TAppDescriptors::UnbindAll() {
 
 TBoundBuffer TAppDescriptors::Locate(const TAppDesc& record, SQLLEN size) const {
   const auto address = [](const void* pointer) { return reinterpret_cast<uintptr_t>(pointer); };
-  return {address(record.DataPtr), address(record.IndicatorPtr), address(record.OctetLengthPtr), RowStep(size),
-          RowStep(sizeof(SQLLEN))};
+  const auto step = [this](SQLLEN valueSize) { return BindType() != 0 ? BindType() : valueSize; };
+  return {address(record.DataPtr), address(record.IndicatorPtr), address(record.OctetLengthPtr), step(size),
+          step(sizeof(SQLLEN))};
 }
 
 TIRDescriptors::TIRDescriptors(TODBCStatement& statement)

@@ -118,23 +118,17 @@ class TAppDescriptors : public TStoredDescriptors<TAppDesc> {
   void Unbind(SQLUSMALLINT number);
   void UnbindAll();
 
-  // The address that belongs to a row, counted from 0, of an array that begins at `first`. In column-wise arrays the
-  // values are `size` bytes apart. nullptr stays nullptr.
-  void* RowAddress(void* first, SQLULEN row, SQLLEN size) const {
-    if (!first) return nullptr;
-    return reinterpret_cast<void*>(reinterpret_cast<uintptr_t>(first) + row * RowStep(size) + BindOffset());
-  }
-  SQLLEN RowStep(SQLLEN size) const { return BindType() != 0 ? BindType() : size; }
   SQLLEN BindOffset() const { return BindOffsetPtr ? kelvorn::Load<SQLLEN>(BindOffsetPtr) : 0; }
 
-  // The same for a buffer whose values take so many bytes each, as long as the version stays.
+  // Finds a buffer whose values take so many bytes each. Good as long as the version stays.
   TBoundBuffer Locate(const TAppDesc& record, SQLLEN size) const;
 
+  // The addresses that belong to a row, counted from 0; nullptr where the application gave none.
   void* GetDataPtrByRow(const TAppDesc& record, SQLULEN row) const {
-    return RowAddress(record.DataPtr, row, record.OctetLength());
+    return Locate(record, record.OctetLength()).DataOf(row, BindOffset());
   }
   void* GetIndicatorPtrByRow(const TAppDesc& record, SQLULEN row) const {
-    return RowAddress(record.IndicatorPtr, row, sizeof(SQLLEN));
+    return Locate(record, record.OctetLength()).IndicatorOf(row, BindOffset());
   }
 };
 
