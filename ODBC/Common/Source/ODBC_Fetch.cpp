@@ -50,17 +50,11 @@ SQLRETURN TODBCStatement::Fetch(SQLULEN rowCount, SQLULEN* fetched, SQLUSMALLINT
 // SQLGetData reads the first row of the rowset, which the next rows would push out of the way.
 void TODBCStatement::KeepRow(bool withBytes) {
   const auto row = command_.Row();
-  if (!withBytes) {
+  if (withBytes) {
+    keptRow_ = rynx::TRecord(row);
+    currentRow_ = keptRow_.Values();
+  } else {
     currentRow_.assign(row.begin(), row.end());
-    return;
-  }
-  keptBytes_.clear();
-  for (const TWireValue& value : row) keptBytes_.append(value.Text());
-  const char* at = keptBytes_.data();
-  currentRow_.clear();
-  for (const TWireValue& value : row) {
-    currentRow_.push_back({value.IsNull() ? nullptr : at, value.Length});
-    at += value.Length;
   }
 }
 

@@ -183,7 +183,7 @@ class TODBCStatement : public TODBCObject {
   uint64_t plannedVersion_ = 0;
   // The row that SQLGetData reads, and its bytes where the rowset has more rows.
   std::vector<rynx::TWireValue> currentRow_;
-  std::string keptBytes_;
+  rynx::TRecord keptRow_;
   SQLULEN rowsRead_ = 0;     // of the current result
   SQLULEN rowsFetched_ = 0;  // in the current rowset
 
