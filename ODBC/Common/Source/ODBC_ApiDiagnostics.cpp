@@ -19,10 +19,6 @@ std::string_view StateCode(TODBCObject& object, TSQLState state) {
   return SQLStateCode(state, connection ? connection->Behavior() : static_cast<TODBCEnvironment&>(object).Version);
 }
 
-SQLRETURN ReturnCode(TSQLState state) {
-  return state == ssSuccess ? SQL_SUCCESS : IsWarning(state) ? SQL_SUCCESS_WITH_INFO : SQL_ERROR;
-}
-
 bool IsHandleType(SQLSMALLINT type) {
   return type >= SQL_HANDLE_ENV && type <= SQL_HANDLE_DESC;
 }
@@ -36,7 +32,7 @@ SQLRETURN GetRecord(SQLSMALLINT type, SQLHANDLE handle, SQLSMALLINT number, TTex
   if (!record) return SQL_NO_DATA;
   code.Write<SQLLEN>(StateCode(*object, record->Code), nullptr);
   if (native) *native = 0;
-  return ReturnCode(message.Write(record->FullMessage(), length));
+  return ReturnCodeOf(message.Write(record->FullMessage(), length));
 }
 
 // Fields about the whole call rather than one record; only statements have them, but for the number of records.
@@ -57,7 +53,7 @@ SQLRETURN GetHeaderField(TODBCObject& object, SQLSMALLINT field, SQLPOINTER valu
       Store<SQLLEN>(value, statement.CursorRowCount());
       return SQL_SUCCESS;
     case SQL_DIAG_DYNAMIC_FUNCTION:
-      return ReturnCode(text.Write("", length));
+      return ReturnCodeOf(text.Write("", length));
     case SQL_DIAG_DYNAMIC_FUNCTION_CODE:
       Store<SQLINTEGER>(value, SQL_DIAG_UNKNOWN_STATEMENT);
       return SQL_SUCCESS;
@@ -88,16 +84,16 @@ SQLRETURN GetField(SQLSMALLINT type, SQLHANDLE handle, SQLSMALLINT number, SQLSM
   TODBCConnection* connection = ConnectionOf(*object);
   switch (field) {
     case SQL_DIAG_SQLSTATE:
-      return ReturnCode(text.Write(StateCode(*object, record->Code), length));
+      return ReturnCodeOf(text.Write(StateCode(*object, record->Code), length));
     case SQL_DIAG_MESSAGE_TEXT:
-      return ReturnCode(text.Write(record->FullMessage(), length));
+      return ReturnCodeOf(text.Write(record->FullMessage(), length));
     case SQL_DIAG_CLASS_ORIGIN:
     case SQL_DIAG_SUBCLASS_ORIGIN:
-      return ReturnCode(text.Write("ODBC 3.0", length));
+      return ReturnCodeOf(text.Write("ODBC 3.0", length));
     case SQL_DIAG_CONNECTION_NAME:
-      return ReturnCode(text.Write(connection ? connection->Server() : "", length));
+      return ReturnCodeOf(text.Write(connection ? connection->Server() : "", length));
     case SQL_DIAG_SERVER_NAME:
-      return ReturnCode(text.Write(connection ? connection->DataSourceName() : "", length));
+      return ReturnCodeOf(text.Write(connection ? connection->DataSourceName() : "", length));
   }
 
   if (!value) return SQL_ERROR;

@@ -28,11 +28,6 @@ void TDiagnostics::Clear() noexcept {
   mostSevere_ = ssSuccess;
 }
 
-SQLRETURN TDiagnostics::ReturnCode() const {
-  const TSQLState state = MostSevere();
-  return state == ssSuccess ? SQL_SUCCESS : IsWarning(state) ? SQL_SUCCESS_WITH_INFO : SQL_ERROR;
-}
-
 size_t TDiagnostics::Count() const {
   const std::lock_guard guard(lock_);
   return records_.size();

@@ -12,6 +12,11 @@
 
 namespace odbc {
 
+// What a function answers whose worst condition this is.
+constexpr SQLRETURN ReturnCodeOf(TSQLState state) {
+  return state == ssSuccess ? SQL_SUCCESS : IsWarning(state) ? SQL_SUCCESS_WITH_INFO : SQL_ERROR;
+}
+
 constexpr int64_t kNoRow = -1;
 constexpr int32_t kNoColumn = -1;
 
@@ -39,7 +44,7 @@ class TDiagnostics {
 
   TSQLState MostSevere() const { return mostSevere_.load(std::memory_order_relaxed); }
   bool HasError() const { return IsError(MostSevere()); }
-  SQLRETURN ReturnCode() const;
+  SQLRETURN ReturnCode() const { return ReturnCodeOf(MostSevere()); }
 
   size_t Count() const;
   // Record `number`, counted from 1.
