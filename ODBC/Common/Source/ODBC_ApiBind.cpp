@@ -19,10 +19,6 @@ void Bind(TAppDescriptors& descriptors, SQLUSMALLINT number, SQLSMALLINT cType, 
   record.OctetLengthPtr = length;
 }
 
-bool IsStream(SQLSMALLINT parameterType) {
-  return parameterType == SQL_PARAM_INPUT_OUTPUT_STREAM || parameterType == SQL_PARAM_OUTPUT_STREAM;
-}
-
 bool IsParameterType(SQLSMALLINT parameterType) {
   return parameterType == SQL_PARAM_INPUT || parameterType == SQL_PARAM_INPUT_OUTPUT ||
          parameterType == SQL_PARAM_OUTPUT || IsStream(parameterType);

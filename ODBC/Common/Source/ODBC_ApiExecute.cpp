@@ -89,14 +89,14 @@ SQLRETURN SQL_API SQLPutData(SQLHSTMT handle, SQLPOINTER data, SQLLEN length) {
 SQLRETURN SQL_API SQLNumParams(SQLHSTMT handle, SQLSMALLINT* count) {
   return Call<TODBCStatement>(handle, [&](TODBCStatement& statement) {
     statement.CheckState(TStates(ssInactive), kNone);
-    if (count) *count = static_cast<SQLSMALLINT>(statement.ParameterCount());
+    Answer(count, statement.ParameterCount());
   });
 }
 
 SQLRETURN SQL_API SQLRowCount(SQLHSTMT handle, SQLLEN* count) {
   return Call<TODBCStatement>(handle, [&](TODBCStatement& statement) {
     if (!TStates(ssExecuted, ssFetching, ssFetched).Has(statement.State())) throw EODBCError(ssHY010);
-    if (count) *count = statement.RowCount();
+    Answer(count, statement.RowCount());
   });
 }
 

@@ -73,6 +73,11 @@ struct TAppDesc : TODBCDescriptor {
   SQLLEN* OctetLengthPtr = nullptr;
 };
 
+// Outputs that the application reads with SQLGetData, not into a buffer that is bound.
+constexpr bool IsStream(SQLSMALLINT parameterType) {
+  return parameterType == SQL_PARAM_INPUT_OUTPUT_STREAM || parameterType == SQL_PARAM_OUTPUT_STREAM;
+}
+
 // A record of an implementation parameter descriptor. The type is an SQL type, SQL_UNKNOWN_TYPE until it is bound.
 struct TIPDesc : TODBCDescriptor {
   TIPDesc() : TODBCDescriptor(SQL_UNKNOWN_TYPE) {}

@@ -5,15 +5,6 @@ namespace odbc {
 
 using kelvorn::Store;
 
-namespace {
-
-bool IsStream(const TIPDesc& parameter) {
-  return parameter.ParameterType == SQL_PARAM_OUTPUT_STREAM ||
-         parameter.ParameterType == SQL_PARAM_INPUT_OUTPUT_STREAM;
-}
-
-}  // namespace
-
 bool TODBCStatement::StandsAtOutputs() const {
   return call_ && command_.HasResult() && call_->IsOutput(command_.Fields());
 }
@@ -32,7 +23,7 @@ void TODBCStatement::StoreOutputs(SQLULEN set) {
       if (indicator && currentRow_[number - 1u].IsNull()) Store<SQLLEN>(indicator, SQL_NULL_DATA);
       continue;
     }
-    if (IsStream(*parameter)) {
+    if (IsStream(parameter->ParameterType)) {
       hasStreams = true;
       continue;
     }
@@ -62,7 +53,7 @@ SQLRETURN TODBCStatement::NextStream(SQLPOINTER* token) {
   while (stream_ < ParameterCount()) {
     const TAppDesc* buffer = apd_->Record(++stream_);
     const TIPDesc* parameter = ipd_.Record(stream_);
-    if (!buffer || !parameter || !IsStream(*parameter)) continue;
+    if (!buffer || !parameter || !IsStream(parameter->ParameterType)) continue;
     if (token) *token = apd_->GetDataPtrByRow(*buffer, set_ - 1);
     return SQL_PARAM_DATA_AVAILABLE;
   }
