@@ -170,7 +170,11 @@ void TMySQLConnection::SendPrologue() {
 }
 
 void TMySQLConnection::Execute(std::string_view sql) {
-  const auto answer = Query(sql, options_.ConnectTimeout);
+  Execute(sql, options_.ConnectTimeout);
+}
+
+void TMySQLConnection::Execute(std::string_view sql, int timeout) {
+  const auto answer = Query(sql, timeout);
   while (answer->NextResult()) {
   }
 }
@@ -250,9 +254,7 @@ void TMySQLConnection::Rollback() {
 
 // However long it takes: given up half-way, nobody could say what has become of the transaction.
 void TMySQLConnection::EndTransaction(std::string_view sql) {
-  const auto answer = Query(sql, 0);
-  while (answer->NextResult()) {
-  }
+  Execute(sql, 0);
   inTransaction_ = false;
 }
 

@@ -68,6 +68,7 @@ class TMySQLConnection {
  private:
   std::string CharsetSQL(const std::string& charset) const;
   std::string AccessModeSQL(bool readOnly) const;
+  void Execute(std::string_view sql, int timeout);
   void EndTransaction(std::string_view sql);
   // Has a statement of our own travel in front of the next one.
   void Precede(std::string_view sql);
