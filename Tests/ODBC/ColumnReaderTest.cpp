@@ -1,7 +1,7 @@
 // Columns as text where the user's settings ask for other forms than the server's.
 #include <gtest/gtest.h>
 
-#include "ODBC_ColumnReader.h"
+#include "Values/ODBC_ColumnReader.h"
 
 using namespace rynx;
 

@@ -1,6 +1,6 @@
 // What every converter keeps to, whatever its types.
-#include "ODBC_Converters.h"
 #include "RynxCommon/TestValue.h"
+#include "Values/ODBC_Converters.h"
 
 using namespace rynx;
 

@@ -1,9 +1,9 @@
 // Conversions from and to the types that ODBC adds.
 #include "Convert/Guids.h"
 #include "Data/Numeric.h"
-#include "ODBC_Converters.h"
-#include "ODBC_ConvertInterval.h"
 #include "RynxCommon/TestValue.h"
+#include "Values/ODBC_Converters.h"
+#include "Values/ODBC_ConvertInterval.h"
 
 using namespace rynx;
 using namespace std::string_literals;

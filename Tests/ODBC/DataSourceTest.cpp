@@ -1,4 +1,4 @@
-#include "ODBC_DataSource.h"
+#include "Handles/ODBC_DataSource.h"
 
 #include <gtest/gtest.h>
 #include <stdlib.h>

@@ -3,7 +3,7 @@
 
 #include <gtest/gtest.h>
 
-#include "ODBC_Environment.h"
+#include "Handles/ODBC_Environment.h"
 
 namespace odbc {
 

@@ -1,5 +1,5 @@
 // Connection strings become settings, and settings connection strings.
-#include "ODBC_ConnectionString.h"
+#include "Handles/ODBC_ConnectionString.h"
 
 #include <gtest/gtest.h>
 

@@ -1,5 +1,5 @@
 // The server's data types, as SQLGetTypeInfo lists them.
-#include "ODBC_TypeInfo.h"
+#include "Values/ODBC_TypeInfo.h"
 
 #include <gtest/gtest.h>
 

@@ -1,0 +1,113 @@
+// SQLPrepare, SQLExecute, SQLExecDirect, SQLNativeSql, SQLParamData, SQLPutData, SQLNumParams, SQLRowCount, SQLCancel
+#include "Api/ODBC_Call.h"
+#include "Handles/ODBC_Connection.h"
+#include "Values/ODBC_Text.h"
+
+using namespace odbc;
+
+namespace {
+
+constexpr TStates kNone;
+constexpr TStates kCursorOpen(ssFetching, ssNeedColumnData, ssBoundColumns, ssFetched);
+
+void SetSQL(TODBCStatement& statement, TTextIn text) {
+  statement.CheckState(kNone, kCursorOpen);
+  std::string sql = text.Read();
+  try {
+    statement.SetSQL(std::move(sql));
+  } catch (const EODBCError&) {
+    throw;
+  } catch (const std::exception&) {
+    throw EODBCError(ss42000);
+  }
+}
+
+SQLRETURN Prepare(SQLHSTMT handle, TTextIn text) {
+  return Call<TODBCStatement>(handle, [&](TODBCStatement& statement) { SetSQL(statement, text); });
+}
+
+SQLRETURN ExecDirect(SQLHSTMT handle, TTextIn text) {
+  return Call<TODBCStatement>(handle, [&](TODBCStatement& statement) {
+    SetSQL(statement, text);
+    return statement.Execute(false);
+  });
+}
+
+// Escape clauses are translated where a statement runs; the application gets its text back.
+SQLRETURN NativeSql(SQLHDBC handle, TTextIn in, TTextOut out, SQLINTEGER* length) {
+  return Call<TODBCConnection>(
+      handle, [&](TODBCConnection& connection) { connection.Diagnostics().Check(out.Write(in.Read(), length)); });
+}
+
+}  // namespace
+
+SQLRETURN SQL_API SQLPrepareW(SQLHSTMT handle, SQLWCHAR* text, SQLINTEGER length) {
+  return Prepare(handle, {text, length});
+}
+SQLRETURN SQL_API SQLPrepare(SQLHSTMT handle, SQLCHAR* text, SQLINTEGER length) {
+  return Prepare(handle, {text, length});
+}
+
+SQLRETURN SQL_API SQLExecDirectW(SQLHSTMT handle, SQLWCHAR* text, SQLINTEGER length) {
+  return ExecDirect(handle, {text, length});
+}
+SQLRETURN SQL_API SQLExecDirect(SQLHSTMT handle, SQLCHAR* text, SQLINTEGER length) {
+  return ExecDirect(handle, {text, length});
+}
+
+SQLRETURN SQL_API SQLExecute(SQLHSTMT handle) {
+  return Call<TODBCStatement>(handle, [](TODBCStatement& statement) {
+    statement.CheckState(TStates(ssInactive, ssNeedParamData, ssParamDataAvailable, ssNeedColumnData),
+                         TStates(ssFetching, ssBoundColumns, ssFetched));
+    return statement.Execute(true);
+  });
+}
+
+SQLRETURN SQL_API SQLNativeSqlW(SQLHDBC handle, SQLWCHAR* in, SQLINTEGER inLength, SQLWCHAR* out, SQLINTEGER capacity,
+                                SQLINTEGER* length) {
+  return NativeSql(handle, {in, inLength}, {out, capacity}, length);
+}
+SQLRETURN SQL_API SQLNativeSql(SQLHDBC handle, SQLCHAR* in, SQLINTEGER inLength, SQLCHAR* out, SQLINTEGER capacity,
+                               SQLINTEGER* length) {
+  return NativeSql(handle, {in, inLength}, {out, capacity}, length);
+}
+
+SQLRETURN SQL_API SQLParamData(SQLHSTMT handle, SQLPOINTER* token) {
+  return Call<TODBCStatement>(handle, [&](TODBCStatement& statement) {
+    if (!kAwaitingData.Has(statement.State())) throw EODBCError(ssHY010);
+    return statement.ParamData(token);
+  });
+}
+
+SQLRETURN SQL_API SQLPutData(SQLHSTMT handle, SQLPOINTER data, SQLLEN length) {
+  return Call<TODBCStatement>(handle, [&](TODBCStatement& statement) {
+    if (!TStates(ssNeedParamData, ssNeedColumnData).Has(statement.State())) throw EODBCError(ssHY010);
+    statement.PutData(data, length);
+  });
+}
+
+SQLRETURN SQL_API SQLNumParams(SQLHSTMT handle, SQLSMALLINT* count) {
+  return Call<TODBCStatement>(handle, [&](TODBCStatement& statement) {
+    statement.CheckState(TStates(ssInactive), kNone);
+    Answer(count, statement.ParameterCount());
+  });
+}
+
+SQLRETURN SQL_API SQLRowCount(SQLHSTMT handle, SQLLEN* count) {
+  return Call<TODBCStatement>(handle, [&](TODBCStatement& statement) {
+    if (!TStates(ssExecuted, ssFetching, ssFetched).Has(statement.State())) throw EODBCError(ssHY010);
+    Answer(count, statement.RowCount());
+  });
+}
+
+// Stands outside the frame of Call: another thread may be inside the statement and own its records.
+SQLRETURN SQL_API SQLCancel(SQLHSTMT handle) {
+  TODBCStatement* statement = TODBCObject::Find<TODBCStatement>(handle);
+  if (!statement) return SQL_INVALID_HANDLE;
+  try {
+    statement->Cancel();
+    return SQL_SUCCESS;
+  } catch (const std::exception&) {
+    return SQL_ERROR;
+  }
+}

@@ -1,0 +1,88 @@
+// What every ODBC handle is: an object in the tree of handles with diagnostic records of its own.
+#pragma once
+
+#include <algorithm>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "Handles/ODBC_Diagnostics.h"
+
+namespace odbc {
+
+class TODBCObject {
+ public:
+  TODBCObject(const TODBCObject&) = delete;
+  TODBCObject& operator=(const TODBCObject&) = delete;
+  virtual ~TODBCObject();
+
+  // The live object behind a handle value, or nullptr: for values that were never allocated or are freed, and for
+  // handles of another type. The usual call, on the same handle as before, takes no lock.
+  template <class THandle>
+  static THandle* Find(SQLHANDLE handle) {
+    return static_cast<THandle*>(Find(handle, THandle::kHandleType));
+  }
+  static TODBCObject* Find(SQLHANDLE handle, SQLSMALLINT type);
+
+  SQLHANDLE Handle() { return this; }
+  SQLSMALLINT HandleType() const { return type_; }
+  TODBCObject* Parent() const { return parent_; }
+  TDiagnostics& Diagnostics() { return diagnostics_; }
+
+  // One thread at a time is inside the functions of a handle.
+  std::unique_lock<std::mutex> Enter() { return std::unique_lock(calls_); }
+
+ protected:
+  TODBCObject(SQLSMALLINT type, TODBCObject* parent);
+  std::unique_lock<std::mutex> TryToEnter() { return std::unique_lock(calls_, std::try_to_lock); }
+
+ private:
+  const SQLSMALLINT type_;
+  TODBCObject* const parent_;
+  std::mutex calls_;
+  TDiagnostics diagnostics_;
+};
+
+// The child handles that a handle owns, in the order of their creation. Several threads may add and free them.
+template <class T>
+class TChildren {
+ public:
+  template <class... Args>
+  T* Create(Args&&... args) {
+    auto child = std::make_unique<T>(std::forward<Args>(args)...);
+    const std::lock_guard guard(lock_);
+    return items_.emplace_back(std::move(child)).get();
+  }
+
+  // The child is destroyed outside the lock: closing a cursor may have to talk to the server.
+  void Free(T* child) {
+    std::unique_ptr<T> freed;
+    {
+      const std::lock_guard guard(lock_);
+      const auto found =
+          std::find_if(items_.begin(), items_.end(), [&](const auto& item) { return item.get() == child; });
+      if (found == items_.end()) return;
+      freed = std::move(*found);
+      items_.erase(found);
+    }
+  }
+
+  void FreeAll() {
+    std::vector<std::unique_ptr<T>> freed;
+    const std::lock_guard guard(lock_);
+    freed.swap(items_);
+  }
+
+  // Holds the lock, so that no child dies meanwhile.
+  template <class TVisit>
+  void ForEach(TVisit&& visit) const {
+    const std::lock_guard guard(lock_);
+    for (const auto& item : items_) visit(*item);
+  }
+
+ private:
+  mutable std::mutex lock_;
+  std::vector<std::unique_ptr<T>> items_;
+};
+
+}  // namespace odbc

@@ -1,0 +1,104 @@
+#include "Handles/ODBC_Connection.h"
+
+#include "Handles/ODBC_Environment.h"
+
+namespace odbc {
+namespace {
+
+rynx::TZnIsolationLevel LevelOf(SQLUINTEGER isolation) {
+  switch (isolation) {
+    case SQL_TXN_READ_UNCOMMITTED:
+      return rynx::ilReadUnCommitted;
+    case SQL_TXN_READ_COMMITTED:
+      return rynx::ilReadCommitted;
+    case SQL_TXN_REPEATABLE_READ:
+      return rynx::ilRepeatableRead;
+    case SQL_TXN_SERIALIZABLE:
+      return rynx::ilIsolated;
+    default:
+      throw kelvorn::Exception("Internal error: unsupported transaction isolation level");
+  }
+}
+
+rynx::TMyMapRules MapRulesOf(const TODBCSettings& settings) {
+  using namespace rynx;
+  TMyMapRules rules;
+  const auto hold = [&rules](std::initializer_list<TDBType> types, TDataType dataType) {
+    for (const TDBType type : types) rules.AddRule({type, dataType});
+  };
+  if (settings.MappingTimeStampAsVarChar) hold({dbTimestamp}, dtAStr);
+  if (settings.StringTypes != stmDefault) {
+    const bool isWide = settings.StringTypes == stmUnicode;
+    hold({dbChar, dbVarchar}, isWide ? dtWStr : dtAStr);
+    hold({dbTinyText, dbText, dbMediumText, dbLongText}, isWide ? dtWideMemo : dtMemo);
+  }
+  return rules;
+}
+
+}  // namespace
+
+TODBCConnection::TODBCConnection(TODBCEnvironment& environment) : TODBCObject(kHandleType, &environment) {}
+
+TODBCConnection::~TODBCConnection() {
+  Statements.FreeAll();
+  Descriptors.FreeAll();
+}
+
+TODBCEnvironment& TODBCConnection::Environment() const {
+  return static_cast<TODBCEnvironment&>(*Parent());
+}
+
+int TODBCConnection::Behavior() const {
+  return settings_.Behavior ? settings_.Behavior : Environment().Version;
+}
+
+void TODBCConnection::Connect(const TODBCSettings& settings) {
+  if (IsConnected()) Disconnect();
+  settings_ = settings;
+  mapRules_ = MapRulesOf(settings);
+  formats_ = rynx::RegionalFormatSettings(settings.RegionalNumberSettings, settings.RegionalDateTimeSettings);
+  try {
+    Engine.SetReadOnly(settings.ReadOnly);
+    Engine.Connect(settings);
+  } catch (const kelvorn::EZnError& e) {
+    throw EODBCError(ss08001, e.Message());
+  }
+}
+
+void TODBCConnection::Disconnect() {
+  Statements.FreeAll();
+  Descriptors.FreeAll();
+  Engine.Disconnect();
+}
+
+rynx::TFieldContext TODBCConnection::FieldContext() const {
+  return {mapRules_, settings_.UseUnicode, Engine.MaxCharacterBytes()};
+}
+
+void TODBCConnection::SetTransactionIsolation(SQLUINTEGER isolation) {
+  transactionIsolation_ = isolation;
+  Engine.SetIsolationLevel(LevelOf(isolation));
+}
+
+std::string TODBCConnection::CurrentCatalog() {
+  const std::string database = IsConnected() ? Engine.Database() : settings_.Database;
+  if (!database.empty()) return database;
+  return Engine.Version().Major < 5 ? "mysql" : "information_schema";
+}
+
+const std::string& TODBCConnection::DataSourceName() const {
+  if (!settings_.DSN.empty()) return settings_.DSN;
+  return settings_.FileDSN.empty() ? settings_.SaveFile : settings_.FileDSN;
+}
+
+void TODBCConnection::SetReadOnly(bool on) {
+  Engine.SetReadOnly(on);
+  settings_.ReadOnly = attributes_.ReadOnly = on;
+}
+
+void TODBCConnection::SetCurrentCatalog(const std::string& name) {
+  if (IsConnected()) Engine.SetDatabase(name);
+  settings_.Database = attributes_.Database = name;
+}
+
+}  // namespace odbc

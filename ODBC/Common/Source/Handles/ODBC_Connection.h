@@ -1,0 +1,69 @@
+// The connection handle.
+#pragma once
+
+#include "Engine/MyConnection.h"
+#include "Handles/ODBC_ConnectionString.h"
+#include "Statement/ODBC_Statement.h"
+
+namespace odbc {
+
+class TODBCEnvironment;
+
+class TODBCConnection : public TODBCObject {
+ public:
+  static constexpr SQLSMALLINT kHandleType = SQL_HANDLE_DBC;
+
+  explicit TODBCConnection(TODBCEnvironment& environment);
+  ~TODBCConnection() override;
+
+  TODBCEnvironment& Environment() const;
+  // The ODBC version whose SQLSTATEs and date and time types the application gets.
+  int Behavior() const;
+
+  // Opens the connection with these settings, in place of one that is open. Throws 08001 with the server's words when
+  // it refuses.
+  void Connect(const TODBCSettings& settings);
+  // Frees the statements and descriptors first.
+  void Disconnect();
+  bool IsConnected() const { return Engine.IsConnected(); }
+
+  // What the connection is open with, or was opened with last.
+  const TODBCSettings& Settings() const { return settings_; }
+  // What the application has set as attributes: it stands in for keywords that a connection string leaves out.
+  const TODBCSettings& Attributes() const { return attributes_; }
+  // How result columns are typed.
+  rynx::TFieldContext FieldContext() const;
+  // How numbers and dates look as text.
+  const rynx::TFormatSettings& Formats() const { return formats_; }
+
+  // Attributes.
+  SQLUINTEGER TransactionIsolation() const { return transactionIsolation_; }
+  void SetTransactionIsolation(SQLUINTEGER isolation);
+  SQLUINTEGER Timeout() const { return settings_.ConnectionTimeout; }
+  void SetTimeout(SQLUINTEGER seconds) { settings_.ConnectionTimeout = attributes_.ConnectionTimeout = seconds; }
+  SQLUINTEGER QueryTimeout() const { return settings_.QueryTimeout; }
+  void SetQueryTimeout(SQLUINTEGER seconds) { settings_.QueryTimeout = attributes_.QueryTimeout = seconds; }
+  bool IsReadOnly() const { return settings_.ReadOnly; }
+  void SetReadOnly(bool on);
+  std::string CurrentCatalog();
+  void SetCurrentCatalog(const std::string& name);
+  bool MetadataID = false;
+
+  // Names for diagnostics and information. The data source's is that of the file for connections made with one; those
+  // made by SQLConnect have none.
+  const std::string& Server() const { return settings_.Server; }
+  const std::string& DataSourceName() const;
+
+  rynx::TMySQLConnection Engine;
+  TChildren<TODBCStatement> Statements;
+  TChildren<TAppDescriptors> Descriptors;
+
+ private:
+  TODBCSettings attributes_;
+  TODBCSettings settings_;
+  rynx::TMyMapRules mapRules_;
+  rynx::TFormatSettings formats_;
+  SQLUINTEGER transactionIsolation_ = SQL_TXN_READ_COMMITTED;
+};
+
+}  // namespace odbc

@@ -1,0 +1,28 @@
+// What lies outside the driver when it connects: the data sources in odbc.ini and the dialog of the setup library.
+// Both are reached through libraries that are opened by name on first use.
+#pragma once
+
+#include <optional>
+
+#include "Handles/ODBC_Errors.h"
+#include "SQL/ConnectionString.h"
+
+namespace odbc {
+
+// The keywords stored for a data source, without those meant for the driver manager. Throws IM002 when there is no
+// such data source.
+rynx::TKeywordValues ReadDataSource(const std::string& name);
+
+// The keywords of an application's connection string. When it names a data source, the stored keywords come first, so
+// that the application's values win.
+rynx::TKeywordValues ReadConnectionString(std::string_view text);
+
+// The setup library's entry point. The texts are UTF-16 with a terminator; the capacity counts characters. Answers 0
+// when the user cancelled.
+using TConfigConnectionW = int(void* parentWindow, const char16_t* connectionString, char16_t* out, int32_t capacity,
+                               uint16_t* outLength);
+
+// Lets the user complete a connection string. Nothing when the user cancelled.
+std::optional<std::string> ShowLoginPrompt(void* parentWindow, std::string_view connectionString);
+
+}  // namespace odbc

@@ -1,0 +1,49 @@
+// Reading single values of the current row, long ones piece by piece.
+#include "Handles/ODBC_Connection.h"
+
+namespace odbc {
+
+SQLRETURN TODBCStatement::GetData(SQLUSMALLINT number, SQLSMALLINT cType, SQLPOINTER buffer, SQLLEN capacity,
+                                  SQLLEN* length) {
+  if (number == 0 || number > ird_.Count()) throw EODBCError(ss07009);
+  if (!buffer) throw EODBCError(ssHY009);
+  if (capacity < 0) throw EODBCError(ssHY090);
+  if (rowsFetched_ == 0) throw EODBCError(ss24000);
+
+  TGetDataType type{cType};
+  if (const TAppDesc* bound = ard_->Record(number))
+    type = {cType == SQL_ARD_TYPE ? bound->ConciseType() : cType, bound->Precision(), bound->Scale()};
+  else if (cType == SQL_ARD_TYPE)
+    throw EODBCError(ss07009);
+
+  // The same column goes on where the last call stopped, and ends with its value. Another type begins again.
+  if (getData_.Column == number && getData_.IsReturned) return SQL_NO_DATA;
+  if (getData_.Column != number || getData_.CType != type.CType) getData_ = {number, type.CType};
+  getDataReaders_.resize(fields_.size());
+  auto& [readType, reader] = getDataReaders_[number - 1u];
+  if (readType != type) {
+    reader = TColumnReader(fields_[number - 1u], type.CType, type.Precision, type.Scale, Connection().Formats());
+    readType = type;
+  }
+  if (!reader.CanRead()) {
+    Diagnostics().Add(ss07006, {}, 1, number);
+    return SQL_ERROR;
+  }
+
+  const rynx::TWireValue& value = currentRow_[number - 1u];
+  TSQLState state = ssSuccess;
+  SQLLEN whole = SQL_NULL_DATA;
+  if (!value.IsNull())
+    state = StateOf(reader.ReadPiece(value, buffer, capacity, getData_.Pieces, whole));
+  else if (length)
+    reader.Terminate(buffer, capacity);
+  else
+    state = ss22002;
+  if (length) *length = whole;
+  if (state != ssSuccess) Diagnostics().Add(state, {}, 1, number);
+  // After an error the application may ask again, for another type or with an indicator.
+  getData_.IsReturned = !IsError(state) && state != ss01004;
+  return Diagnostics().ReturnCode();
+}
+
+}  // namespace odbc

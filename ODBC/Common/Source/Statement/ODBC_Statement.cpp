@@ -1,0 +1,83 @@
+#include "Statement/ODBC_Statement.h"
+
+#include "Handles/ODBC_Connection.h"
+
+namespace odbc {
+
+TODBCStatement::TODBCStatement(TODBCConnection& connection)
+    : TODBCObject(kHandleType, &connection),
+      QueryTimeout(connection.QueryTimeout()),
+      MetadataId(connection.MetadataID),
+      command_(connection.Engine),
+      batch_(command_),
+      ownARD_(connection, dtARD),
+      ownAPD_(connection, dtAPD),
+      ird_(*this),
+      ipd_(connection) {}
+
+TODBCConnection& TODBCStatement::Connection() const {
+  return static_cast<TODBCConnection&>(*Parent());
+}
+
+void TODBCStatement::CheckState(TStates outOfSequence, TStates wrongCursor) const {
+  if (outOfSequence.Has(state_)) throw EODBCError(ssHY010);
+  if (wrongCursor.Has(state_)) throw EODBCError(ss24000);
+}
+
+void TODBCStatement::SetSQL(std::string sql) {
+  Close();
+  state_ = ssInactive;
+  sql_ = kelvorn::Trim(sql);
+  const rynx::TSQLParser parser(sql_, !Connection().Engine.NoBackslashEscapes());
+  text_ = rynx::ScanStatement(parser);
+  constexpr size_t kMostParameters = 65535;  // that ODBC has numbers for
+  if (text_.Markers.size() > kMostParameters) throw EODBCError(ss42000, "A statement has 65535 parameters at most");
+  call_ = TProcedureCall::Parse(parser);
+  batch_.SetSQL(parser, text_);
+  // What is bound stays, also through texts that have fewer parameters.
+  if (ipd_.Count() < ParameterCount()) ipd_.SetCount(ParameterCount());
+  state_ = ssSqlParsed;
+}
+
+void TODBCStatement::ResetParameters() {
+  apd_->UnbindAll();
+  ipd_.SetCount(0);
+  ipd_.SetCount(ParameterCount());
+}
+
+void TODBCStatement::Close() {
+  LeaveResult();
+  command_.Close();
+}
+
+void TODBCStatement::LeaveResult() {
+  ird_.SetFields(nullptr);
+  isDescribed_ = false;
+  plan_.clear();
+  plannedVersion_ = 0;
+  rowsRead_ = rowsFetched_ = 0;
+  rowCount_ = -1;
+  getDataReaders_.clear();
+  getData_ = {};
+  // A result that the driver made itself has no text to run again.
+  state_ = sql_.empty() ? ssInactive : ssSqlParsed;
+}
+
+SQLULEN TODBCStatement::GetPosition() const {
+  if (rowsFetched_ == 0) throw EODBCError(ss24000);
+  return 1;
+}
+
+void TODBCStatement::Cancel() {
+  const auto idle = TryToEnter();
+  if (!idle) {
+    // Another thread is at work here: its rows and records are its own, it only learns that it is to stop.
+    return command_.BreakExec();
+  }
+  Diagnostics().Clear();
+  if (state_ == ssNeedParamData) state_ = ssPrepared;
+  if (state_ == ssParamDataAvailable) LeaveOutputs();
+  if (state_ == ssFetching || state_ == ssFetched) Close();
+}
+
+}  // namespace odbc

@@ -1,0 +1,39 @@
+// Intervals: the values of the C types SQL_C_INTERVAL_YEAR to SQL_C_INTERVAL_MINUTE_TO_SECOND.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "Data/Bcd.h"
+#include "Data/DataTypes.h"
+#include "Handles/ODBC_Platform.h"
+
+namespace odbc {
+
+// The interval structure of ODBC, with the fields of its two halves in the same places.
+struct TInterval {
+  int32_t Type;      // SQL_IS_YEAR to SQL_IS_MINUTE_TO_SECOND
+  int16_t Sign = 0;  // 1 is negative
+  // Years or days, months or hours, minutes, seconds; then what is written behind the point of the seconds, read as a
+  // whole number.
+  uint32_t Fields[5] = {};
+};
+static_assert(sizeof(TInterval) == sizeof(SQL_INTERVAL_STRUCT));
+
+// ConvertInterval makes an interval of the type that `to` names already: of the value or, where it has no room for
+// all of it, of the best that remains. The status says what was lost.
+
+// Reads a literal, {INTERVAL -'1 10:30' DAY TO MINUTE}. The braces and the words may be left out, and so may the
+// quotes when nothing follows them.
+rynx::TConvertStatus ConvertInterval(std::string_view literal, TInterval& to);
+// For types of one field.
+rynx::TConvertStatus ConvertInterval(int64_t number, TInterval& to);
+rynx::TConvertStatus ConvertInterval(const TInterval& value, TInterval& to);
+
+std::string IntervalToText(TInterval value);
+// What stands in the quotes of the literal, with the sign: -1 10:30
+std::string IntervalToFields(const TInterval& value);
+// For types of one field.
+rynx::TBcd IntervalToBcd(const TInterval& value);
+
+}  // namespace odbc
