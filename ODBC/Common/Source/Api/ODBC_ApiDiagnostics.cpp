@@ -47,10 +47,10 @@ SQLRETURN GetHeaderField(TODBCObject& object, SQLSMALLINT field, SQLPOINTER valu
   const auto& statement = static_cast<TODBCStatement&>(object);
   switch (field) {
     case SQL_DIAG_ROW_COUNT:
-      Store<SQLLEN>(value, statement.RowCount());
+      Store<SQLLEN>(value, statement.RowCount);
       return SQL_SUCCESS;
     case SQL_DIAG_CURSOR_ROW_COUNT:
-      Store<SQLLEN>(value, statement.CursorRowCount());
+      Store<SQLLEN>(value, statement.Cursor().RowCount());
       return SQL_SUCCESS;
     case SQL_DIAG_DYNAMIC_FUNCTION:
       return ReturnCodeOf(text.Write("", length));

@@ -29,7 +29,7 @@ SQLRETURN Prepare(SQLHSTMT handle, TTextIn text) {
 SQLRETURN ExecDirect(SQLHSTMT handle, TTextIn text) {
   return Call<TODBCStatement>(handle, [&](TODBCStatement& statement) {
     SetSQL(statement, text);
-    return statement.Execute(false);
+    return statement.Execution().Execute(false);
   });
 }
 
@@ -59,7 +59,7 @@ SQLRETURN SQL_API SQLExecute(SQLHSTMT handle) {
   return Call<TODBCStatement>(handle, [](TODBCStatement& statement) {
     statement.CheckState(TStates(ssInactive, ssNeedParamData, ssParamDataAvailable, ssNeedColumnData),
                          TStates(ssFetching, ssBoundColumns, ssFetched));
-    return statement.Execute(true);
+    return statement.Execution().Execute(true);
   });
 }
 
@@ -75,14 +75,14 @@ SQLRETURN SQL_API SQLNativeSql(SQLHDBC handle, SQLCHAR* in, SQLINTEGER inLength,
 SQLRETURN SQL_API SQLParamData(SQLHSTMT handle, SQLPOINTER* token) {
   return Call<TODBCStatement>(handle, [&](TODBCStatement& statement) {
     if (!kAwaitingData.Has(statement.State())) throw EODBCError(ssHY010);
-    return statement.ParamData(token);
+    return statement.Execution().ParamData(token);
   });
 }
 
 SQLRETURN SQL_API SQLPutData(SQLHSTMT handle, SQLPOINTER data, SQLLEN length) {
   return Call<TODBCStatement>(handle, [&](TODBCStatement& statement) {
     if (!TStates(ssNeedParamData, ssNeedColumnData).Has(statement.State())) throw EODBCError(ssHY010);
-    statement.PutData(data, length);
+    statement.Execution().PutData(data, length);
   });
 }
 
@@ -96,7 +96,7 @@ SQLRETURN SQL_API SQLNumParams(SQLHSTMT handle, SQLSMALLINT* count) {
 SQLRETURN SQL_API SQLRowCount(SQLHSTMT handle, SQLLEN* count) {
   return Call<TODBCStatement>(handle, [&](TODBCStatement& statement) {
     if (!TStates(ssExecuted, ssFetching, ssFetched).Has(statement.State())) throw EODBCError(ssHY010);
-    Answer(count, statement.RowCount());
+    Answer(count, statement.RowCount);
   });
 }
 

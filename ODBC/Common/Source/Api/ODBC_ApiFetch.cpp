@@ -23,14 +23,14 @@ SQLRETURN NoCursorNames(SQLHSTMT handle) {
 SQLRETURN SQL_API SQLFetch(SQLHSTMT handle) {
   return Call<TODBCStatement>(handle, [](TODBCStatement& statement) {
     CheckFetch(statement, SQL_FETCH_NEXT);
-    return statement.Fetch();
+    return statement.Cursor().Fetch();
   });
 }
 
 SQLRETURN SQL_API SQLFetchScroll(SQLHSTMT handle, SQLSMALLINT orientation, SQLLEN) {
   return Call<TODBCStatement>(handle, [&](TODBCStatement& statement) {
     CheckFetch(statement, orientation);
-    return statement.Fetch();
+    return statement.Cursor().Fetch();
   });
 }
 
@@ -38,7 +38,7 @@ SQLRETURN SQL_API SQLExtendedFetch(SQLHSTMT handle, SQLUSMALLINT orientation, SQ
                                    SQLUSMALLINT* statuses) {
   return Call<TODBCStatement>(handle, [&](TODBCStatement& statement) {
     CheckFetch(statement, static_cast<SQLSMALLINT>(orientation));
-    return statement.ExtendedFetch(fetched, statuses);
+    return statement.Cursor().ExtendedFetch(fetched, statuses);
   });
 }
 
@@ -47,12 +47,14 @@ SQLRETURN SQL_API SQLGetData(SQLHSTMT handle, SQLUSMALLINT column, SQLSMALLINT c
   return Call<TODBCStatement>(handle, [&](TODBCStatement& statement) {
     statement.CheckState(TStates(ssInactive, ssNeedParamData, ssNeedColumnData),
                          TStates(ssSqlParsed, ssPrepared, ssBoundParams, ssExecuted, ssBoundColumns, ssFetched));
-    return statement.GetData(column, cType, buffer, capacity, length);
+    const auto values =
+        statement.State() == ssParamDataAvailable ? statement.Execution().Outputs() : statement.Cursor().CurrentRow();
+    return statement.Rowset().GetData(values, column, cType, buffer, capacity, length);
   });
 }
 
 SQLRETURN SQL_API SQLMoreResults(SQLHSTMT handle) {
-  return Call<TODBCStatement>(handle, [](TODBCStatement& statement) { return statement.MoreResults(); });
+  return Call<TODBCStatement>(handle, [](TODBCStatement& statement) { return statement.Execution().MoreResults(); });
 }
 
 SQLRETURN SQL_API SQLCloseCursor(SQLHSTMT handle) {

@@ -97,7 +97,7 @@ void SetUseBookmarks(S& statement, V value) {
 
 V GetRowNumber(S& statement) {
   if (statement.State() != ssFetching) throw EODBCError(ss24000);
-  return statement.GetPosition();
+  return statement.Cursor().GetPosition();
 }
 
 // The descriptor behind the value: an explicit one of the same connection, or the statement's own. Nothing behind 0,

@@ -40,13 +40,12 @@ void TODBCStatement::OpenRows(std::span<const TCatalogColumn> columns, std::vect
   Close();
   sql_.clear();
   text_ = {};
-  call_.reset();
-  batch_.SetSQL(rynx::TSQLParser(sql_), text_);
+  execution_.SetSQL(rynx::TSQLParser(sql_), text_);
   fields_.clear();
   for (const TCatalogColumn& column : columns) fields_.push_back(Describe(column));
   ird_.SetFields(&fields_);
   command_.Open(std::make_unique<TCatalogAnswer>(std::move(rows)));
-  rowCount_ = -1;
+  RowCount = -1;
   state_ = ssFetching;
 }
 

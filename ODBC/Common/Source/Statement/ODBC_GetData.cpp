@@ -3,15 +3,15 @@
 
 namespace odbc {
 
-SQLRETURN TODBCStatement::GetData(SQLUSMALLINT number, SQLSMALLINT cType, SQLPOINTER buffer, SQLLEN capacity,
-                                  SQLLEN* length) {
-  if (number == 0 || number > ird_.Count()) throw EODBCError(ss07009);
+SQLRETURN TODBCRowset::GetData(std::span<const rynx::TWireValue> values, SQLUSMALLINT number, SQLSMALLINT cType,
+                               SQLPOINTER buffer, SQLLEN capacity, SQLLEN* length) {
+  if (number == 0 || number > statement_.IRD().Count()) throw EODBCError(ss07009);
   if (!buffer) throw EODBCError(ssHY009);
   if (capacity < 0) throw EODBCError(ssHY090);
-  if (rowsFetched_ == 0) throw EODBCError(ss24000);
+  if (values.empty()) throw EODBCError(ss24000);
 
   TGetDataType type{cType};
-  if (const TAppDesc* bound = ard_->Record(number))
+  if (const TAppDesc* bound = statement_.ARD().Record(number))
     type = {cType == SQL_ARD_TYPE ? bound->ConciseType() : cType, bound->Precision(), bound->Scale()};
   else if (cType == SQL_ARD_TYPE)
     throw EODBCError(ss07009);
@@ -19,18 +19,19 @@ SQLRETURN TODBCStatement::GetData(SQLUSMALLINT number, SQLSMALLINT cType, SQLPOI
   // The same column goes on where the last call stopped, and ends with its value. Another type begins again.
   if (getData_.Column == number && getData_.IsReturned) return SQL_NO_DATA;
   if (getData_.Column != number || getData_.CType != type.CType) getData_ = {number, type.CType};
-  getDataReaders_.resize(fields_.size());
+  getDataReaders_.resize(statement_.Fields().size());
   auto& [readType, reader] = getDataReaders_[number - 1u];
   if (readType != type) {
-    reader = TColumnReader(fields_[number - 1u], type.CType, type.Precision, type.Scale, Connection().Formats());
+    reader = TColumnReader(statement_.Fields()[number - 1u], type.CType, type.Precision, type.Scale,
+                           statement_.Connection().Formats());
     readType = type;
   }
   if (!reader.CanRead()) {
-    Diagnostics().Add(ss07006, {}, 1, number);
+    statement_.Diagnostics().Add(ss07006, {}, 1, number);
     return SQL_ERROR;
   }
 
-  const rynx::TWireValue& value = currentRow_[number - 1u];
+  const rynx::TWireValue& value = values[number - 1u];
   TSQLState state = ssSuccess;
   SQLLEN whole = SQL_NULL_DATA;
   if (!value.IsNull())
@@ -40,10 +41,10 @@ SQLRETURN TODBCStatement::GetData(SQLUSMALLINT number, SQLSMALLINT cType, SQLPOI
   else
     state = ss22002;
   if (length) *length = whole;
-  if (state != ssSuccess) Diagnostics().Add(state, {}, 1, number);
+  if (state != ssSuccess) statement_.Diagnostics().Add(state, {}, 1, number);
   // After an error the application may ask again, for another type or with an indicator.
   getData_.IsReturned = !IsError(state) && state != ss01004;
-  return Diagnostics().ReturnCode();
+  return statement_.Diagnostics().ReturnCode();
 }
 
 }  // namespace odbc

@@ -5,56 +5,57 @@ namespace odbc {
 
 using kelvorn::Store;
 
-bool TODBCStatement::StandsAtOutputs() const {
+bool TODBCExecution::StandsAtOutputs() const {
   return call_ && command_.HasResult() && call_->IsOutput(command_.Fields());
 }
 
-void TODBCStatement::StoreOutputs(SQLULEN set) {
-  SetFields(command_.Fields());
-  if (command_.Fetch()) KeepRow(false);
+void TODBCExecution::StoreOutputs(SQLULEN set) {
+  statement_.SetFields(command_.Fields());
+  command_.Fetch();
+  const TAppDescriptors& buffers = statement_.APD();
+  TODBCRowset& rowset = statement_.Rowset();
   TSQLState worst = ssSuccess;
   bool hasStreams = false;
-  for (int number = 1; number <= ParameterCount(); ++number) {
-    const TAppDesc* buffer = apd_->Record(number);
-    const TIPDesc* parameter = ipd_.Record(number);
+  for (int number = 1; number <= statement_.ParameterCount(); ++number) {
+    const TAppDesc* buffer = buffers.Record(number);
+    const TIPDesc* parameter = statement_.IPD().Record(number);
     if (!buffer || !parameter || !call_->IsOutput(*parameter, number)) continue;
     if (!buffer->DataPtr) {  // the application may only want to know whether there is a value
-      void* const indicator = apd_->GetIndicatorPtrByRow(*buffer, set);
-      if (indicator && currentRow_[number - 1u].IsNull()) Store<SQLLEN>(indicator, SQL_NULL_DATA);
+      void* const indicator = buffers.GetIndicatorPtrByRow(*buffer, set);
+      if (indicator && Outputs()[number - 1u].IsNull()) Store<SQLLEN>(indicator, SQL_NULL_DATA);
       continue;
     }
     if (IsStream(parameter->ParameterType)) {
       hasStreams = true;
       continue;
     }
-    TBoundColumn column = PlanColumn(*apd_, number, CTypeOf(*buffer, *parameter));
+    TBoundColumn column = rowset.PlanColumn(buffers, number, CTypeOf(*buffer, *parameter));
     const TSQLState state =
-        column.Reader.CanRead() ? ConvertColumn(column, currentRow_[number - 1u], set, apd_->BindOffset()) : ss07006;
-    if (state != ssSuccess) Diagnostics().Add(state, {}, static_cast<int64_t>(set) + 1, number);
+        column.Reader.CanRead() ? column.Convert(Outputs()[number - 1u], set, buffers.BindOffset()) : ss07006;
+    if (state != ssSuccess) statement_.Diagnostics().Add(state, {}, static_cast<int64_t>(set) + 1, number);
     worst = std::max(worst, state);
   }
   if (worst != ssSuccess) MarkSets(set, set + 1, RowStatusOf(worst));
   stream_ = 0;
-  rowsFetched_ = 1;
-  state_ = ssParamDataAvailable;
+  statement_.SetState(ssParamDataAvailable);
   if (!hasStreams) LeaveOutputs();
 }
 
-void TODBCStatement::LeaveOutputs() {
-  const SQLLEN rowCount = rowCount_;
-  LeaveResult();
+void TODBCExecution::LeaveOutputs() {
+  const SQLLEN rowCount = statement_.RowCount;
+  statement_.LeaveResult();
   command_.Close();
-  rowCount_ = rowCount;
-  state_ = ssExecuted;
+  statement_.RowCount = rowCount;
+  statement_.SetState(ssExecuted);
 }
 
-SQLRETURN TODBCStatement::NextStream(SQLPOINTER* token) {
-  getData_ = {};
-  while (stream_ < ParameterCount()) {
-    const TAppDesc* buffer = apd_->Record(++stream_);
-    const TIPDesc* parameter = ipd_.Record(stream_);
+SQLRETURN TODBCExecution::NextStream(SQLPOINTER* token) {
+  statement_.Rowset().LeaveRow();
+  while (stream_ < statement_.ParameterCount()) {
+    const TAppDesc* buffer = statement_.APD().Record(++stream_);
+    const TIPDesc* parameter = statement_.IPD().Record(stream_);
     if (!buffer || !parameter || !IsStream(parameter->ParameterType)) continue;
-    if (token) *token = apd_->GetDataPtrByRow(*buffer, set_ - 1);
+    if (token) *token = statement_.APD().GetDataPtrByRow(*buffer, set_ - 1);
     return SQL_PARAM_DATA_AVAILABLE;
   }
   LeaveOutputs();

@@ -9,7 +9,6 @@ TODBCStatement::TODBCStatement(TODBCConnection& connection)
       QueryTimeout(connection.QueryTimeout()),
       MetadataId(connection.MetadataID),
       command_(connection.Engine),
-      batch_(command_),
       ownARD_(connection, dtARD),
       ownAPD_(connection, dtAPD),
       ird_(*this),
@@ -32,8 +31,7 @@ void TODBCStatement::SetSQL(std::string sql) {
   text_ = rynx::ScanStatement(parser);
   constexpr size_t kMostParameters = 65535;  // that ODBC has numbers for
   if (text_.Markers.size() > kMostParameters) throw EODBCError(ss42000, "A statement has 65535 parameters at most");
-  call_ = TProcedureCall::Parse(parser);
-  batch_.SetSQL(parser, text_);
+  execution_.SetSQL(parser, text_);
   // What is bound stays, also through texts that have fewer parameters.
   if (ipd_.Count() < ParameterCount()) ipd_.SetCount(ParameterCount());
   state_ = ssSqlParsed;
@@ -45,6 +43,32 @@ void TODBCStatement::ResetParameters() {
   ipd_.SetCount(ParameterCount());
 }
 
+bool TODBCStatement::ChangesRows() const {
+  return text_.Type == rynx::qtInsert || text_.Type == rynx::qtUpdate || text_.Type == rynx::qtDelete;
+}
+
+void TODBCStatement::DescribeResult() {
+  if (state_ != ssSqlParsed || isDescribed_) return;
+  command_.Begin(static_cast<int>(QueryTimeout));
+  if (!ChangesRows() && !text_.HasSeveralStatements && !execution_.IsProcedureCall())
+    SetFields(command_.Describe(sql_));
+  isDescribed_ = true;
+}
+
+void TODBCStatement::SetFields(const rynx::TMySqlFieldInfos& infos) {
+  rynx::TFieldContext context = Connection().FieldContext();
+  context.IsShowStatement = text_.Type == rynx::qtCursor;
+  fields_ = rynx::DescribeFields(infos, context);
+  ird_.SetFields(&fields_);
+}
+
+void TODBCStatement::OpenResult() {
+  if (!command_.HasResult()) return;
+  SetFields(command_.Fields());
+  RowCount = -1;
+  state_ = ssFetching;
+}
+
 void TODBCStatement::Close() {
   LeaveResult();
   command_.Close();
@@ -53,19 +77,11 @@ void TODBCStatement::Close() {
 void TODBCStatement::LeaveResult() {
   ird_.SetFields(nullptr);
   isDescribed_ = false;
-  plan_.clear();
-  plannedVersion_ = 0;
-  rowsRead_ = rowsFetched_ = 0;
-  rowCount_ = -1;
-  getDataReaders_.clear();
-  getData_ = {};
+  rowset_.Close();
+  cursor_.Close();
+  RowCount = -1;
   // A result that the driver made itself has no text to run again.
   state_ = sql_.empty() ? ssInactive : ssSqlParsed;
-}
-
-SQLULEN TODBCStatement::GetPosition() const {
-  if (rowsFetched_ == 0) throw EODBCError(ss24000);
-  return 1;
 }
 
 void TODBCStatement::Cancel() {
@@ -76,7 +92,7 @@ void TODBCStatement::Cancel() {
   }
   Diagnostics().Clear();
   if (state_ == ssNeedParamData) state_ = ssPrepared;
-  if (state_ == ssParamDataAvailable) LeaveOutputs();
+  if (state_ == ssParamDataAvailable) execution_.LeaveOutputs();
   if (state_ == ssFetching || state_ == ssFetched) Close();
 }
 

@@ -1,0 +1,75 @@
+#include "Statement/ODBC_Rowset.h"
+
+#include "Handles/ODBC_Connection.h"
+
+namespace odbc {
+
+using kelvorn::Store;
+using rynx::TWireValue;
+
+bool TODBCRowset::PlanColumns() {
+  const TAppDescriptors& buffers = statement_.ARD();
+  offset_ = buffers.BindOffset();
+  if (plannedVersion_ == buffers.Version()) return true;
+  plan_.clear();
+  const SQLUSMALLINT bound = std::min(buffers.Count(), statement_.IRD().Count());
+  for (int number = 1; number <= bound; ++number) {
+    const TAppDesc& record = *buffers.Record(number);
+    // The other pointers of an unbound column may lead nowhere any more.
+    if (!record.DataPtr) continue;
+    TBoundColumn column = PlanColumn(buffers, number, record.ConciseType());
+    if (column.Reader.CanRead())
+      plan_.push_back(std::move(column));
+    else
+      statement_.Diagnostics().Add(ss07006, {}, kNoRow, number);
+  }
+  if (statement_.Diagnostics().HasError()) return false;
+  plannedVersion_ = buffers.Version();
+  return true;
+}
+
+TBoundColumn TODBCRowset::PlanColumn(const TAppDescriptors& buffers, SQLUSMALLINT number, SQLSMALLINT cType) const {
+  const TAppDesc& record = *buffers.Record(number);
+  const size_t index = number - 1u;
+  TColumnReader reader(statement_.Fields()[index], cType, record.Precision(), record.Scale(),
+                       statement_.Connection().Formats());
+  const SQLLEN capacity = reader.FixedSize() ? reader.FixedSize() : record.OctetLength();
+  return {index, std::move(reader), capacity, buffers.Locate(record, capacity)};
+}
+
+SQLUSMALLINT TODBCRowset::ConvertRow(std::span<const TWireValue> values, SQLULEN row) {
+  TSQLState worst = ssSuccess;
+  for (TBoundColumn& column : plan_) {
+    const TSQLState state = column.Convert(values[column.Index], row, offset_);
+    if (state == ssSuccess) continue;
+    statement_.Diagnostics().Add(state, {}, static_cast<int64_t>(row) + 1, static_cast<int32_t>(column.Index) + 1);
+    worst = std::max(worst, state);
+  }
+  return RowStatusOf(worst);
+}
+
+void TODBCRowset::Close() {
+  plan_.clear();
+  plannedVersion_ = 0;
+  getDataReaders_.clear();
+  LeaveRow();
+}
+
+TSQLState TBoundColumn::Convert(const TWireValue& value, SQLULEN row, SQLLEN offset) {
+  void* const data = Buffer.DataOf(row, offset);
+  void* const indicator = Buffer.IndicatorOf(row, offset);
+  if (value.IsNull()) {
+    if (!indicator) return ss22002;
+    Reader.Terminate(data, Capacity);
+    Store<SQLLEN>(indicator, SQL_NULL_DATA);
+    return ssSuccess;
+  }
+  SQLLEN length = 0;
+  const TSQLState state = StateOf(Reader.Read(value, data, Capacity, length));
+  // Mostly both pointers name the same variable: the length, written last, is what it keeps.
+  if (indicator) Store<SQLLEN>(indicator, 0);
+  if (void* const lengthTo = Buffer.LengthOf(row, offset)) Store<SQLLEN>(lengthTo, length);
+  return state;
+}
+
+}  // namespace odbc
