@@ -10,6 +10,7 @@
 
 #include "Base/Bytes.h"
 #include "Base/Errors.h"
+#include "Transport/Deadline.h"
 
 namespace rynx {
 
@@ -42,6 +43,15 @@ class TZnVio {
   // For any thread: wakes the owner from whatever it waits for, and lets everything fail until the owner has
   // called Close.
   virtual void Abort() = 0;
+  // Tells the peer that we will send no more, where the transport has a way to.
+  virtual void Shutdown() {}
+
+  // Whether TLS runs, and the switch to it on the open connection, which throws what the handshake has found wrong.
+  // A transport without TLS stays as it is.
+  virtual bool IsSecure() const { return false; }
+  virtual void SetIsSecure(bool) {}
+  // Agrees on new keys with the peer.
+  virtual void Renegotiate() { throw kelvorn::NotSupportedException("Not overriden in an inherited class"); }
 
   // Waits for `count` bytes. Fewer mean that the stream has ended (LastError() is empty), has failed, or that the
   // receive time-out has passed; after a time-out no byte is lost, and the next Read goes on where this one stopped.
@@ -51,6 +61,15 @@ class TZnVio {
     next_ += count;
     return count;
   }
+
+  // One read: what was read ahead, or else what comes next, at least one byte and at most `count`. 0 as for Read.
+  size_t ReadSome(void* to, size_t count) {
+    return next_ == end_ ? ReadNoWait(to, count) : Read(to, std::min(count, Buffered()));
+  }
+  // Bytes that were read ahead.
+  size_t Buffered() const { return end_ - next_; }
+  // Bytes that can be read without waiting; 1 where the transport only knows that there are some.
+  virtual size_t Available() { return next_ != end_ ? Buffered() : WaitForInput(0); }
 
   // Sends the parts one after the other, in one system call where that is possible. Returns the bytes sent; fewer
   // than the parts hold mean a failure or a time-out.
@@ -72,8 +91,18 @@ class TZnVio {
   void SetConnectionTimeout(int seconds) { connectionTimeout_ = seconds; }
   void SetReceiveTimeout(int seconds) { receiveTimeout_ = seconds; }
   void SetSendTimeout(int seconds) { sendTimeout_ = seconds; }
+  int Timeout() const { return receiveTimeout_; }
+  void SetTimeout(int seconds) { connectionTimeout_ = receiveTimeout_ = seconds; }
+
+  // Time-outs count anew for each wait, so a peer that drips bytes never meets them. The deadline is for all that is
+  // done until it is taken back: when it has passed, connecting, reading and writing fail as timed out.
+  const TDeadline& Deadline() const { return deadline_; }
+  void SetDeadline(const TDeadline& deadline) { deadline_ = deadline; }
 
  protected:
+  // The end of a wait that begins now and has this time-out.
+  TDeadline Within(int seconds) const { return Earlier(deadline_, TDeadline::OfSeconds(seconds)); }
+
   // One read of at most `count` bytes, at least one unless the stream has ended or failed.
   virtual size_t ReadNoWait(void* to, size_t count) = 0;
   virtual bool WaitForInput(int milliseconds) = 0;
@@ -86,6 +115,10 @@ class TZnVio {
   void ClearLastError() { SetLastError({}, 0); }
   // Forgets what was read ahead: it belongs to the connection before.
   void DropBuffer() { next_ = end_ = buffer_; }
+  // Before the switch to TLS: what was read ahead has come unprotected, and would be taken for the peer's own words.
+  void RefuseReadAhead() const {
+    if (next_ != end_) throw kelvorn::EKvError(kelvorn::seErrorHandshakeProcedure);
+  }
 
  private:
   size_t ReadBeyondBuffer(uint8_t* to, size_t count);
@@ -95,10 +128,26 @@ class TZnVio {
   int connectionTimeout_ = 0;
   int receiveTimeout_ = 30;
   int sendTimeout_ = 0;
+  TDeadline deadline_;
   int32_t lastErrorCode_ = 0;
   bool timedOut_ = false;
   std::string lastError_;
   uint8_t buffer_[32768];  // read ahead; never cleared
+};
+
+// Holds a transport to a deadline for a while; an earlier one that it has already stays in force.
+class TDeadlineScope {
+ public:
+  TDeadlineScope(TZnVio& vio, const TDeadline& deadline) : vio_(vio), before_(vio.Deadline()) {
+    vio.SetDeadline(Earlier(before_, deadline));
+  }
+  TDeadlineScope(const TDeadlineScope&) = delete;
+  TDeadlineScope& operator=(const TDeadlineScope&) = delete;
+  ~TDeadlineScope() { vio_.SetDeadline(before_); }
+
+ private:
+  TZnVio& vio_;
+  const TDeadline before_;
 };
 
 }  // namespace rynx

@@ -2,40 +2,16 @@
 
 #include <fcntl.h>
 #include <poll.h>
+#include <sys/ioctl.h>
 #include <sys/time.h>
 #include <sys/uio.h>
 #include <unistd.h>
-
-#include <chrono>
-#include <climits>
 
 namespace rynx {
 
 using kelvorn::Format;
 
 namespace {
-
-// A span of time in the terms of poll: milliseconds, -1 for no limit.
-class TDeadline {
- public:
-  explicit TDeadline(int milliseconds)
-      : limited_(milliseconds >= 0), end_(TClock::now() + std::chrono::milliseconds(milliseconds)) {}
-
-  static TDeadline OfSeconds(int seconds) {
-    return TDeadline(seconds <= 0 ? -1 : seconds > INT_MAX / 1000 ? INT_MAX : seconds * 1000);
-  }
-
-  int Left() const {
-    if (!limited_) return -1;
-    const auto left = std::chrono::ceil<std::chrono::milliseconds>(end_ - TClock::now()).count();
-    return left > 0 ? static_cast<int>(left) : 0;
-  }
-
- private:
-  using TClock = std::chrono::steady_clock;
-  bool limited_;
-  TClock::time_point end_;
-};
 
 // Signals that the host program gets neither end the wait nor prolong it.
 bool WaitFor(int socket, short events, const TDeadline& deadline) {
@@ -56,7 +32,7 @@ constexpr const char* kAborted = "Socket was aborted";
 
 void TZnVioSocket::Open(const std::vector<TSocketAddress>& addresses, const std::string& target) {
   DropBuffer();
-  const auto deadline = TDeadline::OfSeconds(ConnectionTimeout());
+  const TDeadline deadline = Within(ConnectionTimeout());
   int code = 0;
   auto untried = static_cast<int>(addresses.size());
   for (const TSocketAddress& address : addresses) {
@@ -122,32 +98,55 @@ void TZnVioSocket::Abort() {
   if (socket_ >= 0) shutdown(socket_, SHUT_RDWR);
 }
 
+void TZnVioSocket::Shutdown() {
+  if (socket_ >= 0) shutdown(socket_, SHUT_WR);
+}
+
+size_t TZnVioSocket::Available() {
+  int count = 0;
+  return Buffered() + (ioctl(socket_, FIONREAD, &count) == 0 ? count : 0);
+}
+
 void TZnVioSocket::SetOption(int level, int name, int value) {
   setsockopt(socket_, level, name, &value, sizeof value);
 }
 
-void TZnVioSocket::ApplyTimeout(int option, int seconds, int& applied) {
+// Returns the flags for the call. The kernel's time-outs know nothing of a deadline: under one, MayRetry does the
+// waiting.
+int TZnVioSocket::ApplyTimeout(int option, int seconds, int& applied) {
+  if (Deadline().IsLimited()) return MSG_DONTWAIT;
   seconds = std::max(seconds, 0);  // the system takes one below 0 for no patience at all
-  if (seconds == applied) return;
+  if (seconds == applied) return 0;
   const timeval time{seconds, 0};
   setsockopt(socket_, SOL_SOCKET, option, &time, sizeof time);
   applied = seconds;
+  return 0;
+}
+
+bool TZnVioSocket::IsOverdue(const char* failure) {
+  if (!Deadline().HasPassed()) return false;
+  SetLastError(Describe(failure, ETIMEDOUT), ETIMEDOUT, true);
+  return true;
 }
 
 size_t TZnVioSocket::ReadNoWait(void* to, size_t count) {
   ClearLastError();
-  ApplyTimeout(SO_RCVTIMEO, ReceiveTimeout(), appliedReceiveTimeout_);
+  constexpr const char* kFailure = "Error on data reading from the connection";
+  if (IsOverdue(kFailure)) return 0;
+  const int flags = ApplyTimeout(SO_RCVTIMEO, ReceiveTimeout(), appliedReceiveTimeout_);
   for (;;) {
-    const ssize_t came = recv(socket_, to, count, 0);
+    const ssize_t came = recv(socket_, to, count, flags);
     if (came > 0) return came;
     if (came == 0 && !aborted_) return 0;
-    if (!MayRetry(POLLIN, ReceiveTimeout(), "Error on data reading from the connection")) return 0;
+    if (!MayRetry(POLLIN, ReceiveTimeout(), kFailure)) return 0;
   }
 }
 
 size_t TZnVioSocket::Write(std::span<const TByteView> parts) {
   ClearLastError();
-  ApplyTimeout(SO_SNDTIMEO, SendTimeout(), appliedSendTimeout_);
+  constexpr const char* kFailure = "Error on data writing to the connection";
+  if (IsOverdue(kFailure)) return 0;
+  const int flags = ApplyTimeout(SO_SNDTIMEO, SendTimeout(), appliedSendTimeout_);
   size_t total = 0;
   size_t first = 0;    // the part that holds the next byte to send,
   size_t skipped = 0;  // and how many of its bytes are gone
@@ -159,9 +158,9 @@ size_t TZnVioSocket::Write(std::span<const TByteView> parts) {
       const TByteView piece = i == first ? parts[i].subspan(skipped) : parts[i];
       pieces[message.msg_iovlen++] = {const_cast<uint8_t*>(piece.data()), piece.size()};
     }
-    const ssize_t sent = sendmsg(socket_, &message, MSG_NOSIGNAL);
+    const ssize_t sent = sendmsg(socket_, &message, MSG_NOSIGNAL | flags);
     if (sent < 0) {
-      if (MayRetry(POLLOUT, SendTimeout(), "Error on data writing to the connection")) continue;
+      if (MayRetry(POLLOUT, SendTimeout(), kFailure)) continue;
       break;
     }
     total += sent;
@@ -178,9 +177,9 @@ bool TZnVioSocket::MayRetry(short events, int timeout, const char* failure) {
     SetLastError(kAborted, ECONNABORTED);
     return false;
   }
-  if (code == EINTR) {
+  if (code == EINTR || (code == EAGAIN && Deadline().IsLimited())) {
     // Another call would start the kernel's time-out anew: with a regular signal it would never pass.
-    if (WaitFor(socket_, events, TDeadline::OfSeconds(timeout))) return true;
+    if (WaitFor(socket_, events, Within(timeout))) return true;
     code = EAGAIN;
   }
   const bool timedOut = code == EAGAIN;
@@ -191,7 +190,7 @@ bool TZnVioSocket::MayRetry(short events, int timeout, const char* failure) {
 
 bool TZnVioSocket::WaitForInput(int milliseconds) {
   if (!Connected()) throw SocketException("Socket not connected");
-  return WaitFor(socket_, POLLIN, TDeadline(milliseconds));
+  return WaitFor(socket_, POLLIN, Earlier(Deadline(), TDeadline(milliseconds)));
 }
 
 }  // namespace rynx

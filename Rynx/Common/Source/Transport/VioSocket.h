@@ -16,6 +16,8 @@ class TZnVioSocket : public TZnVio {
   void Close() override;
   bool Connected() const override { return socket_ >= 0; }
   void Abort() override;
+  void Shutdown() override;
+  size_t Available() override;
 
   using TZnVio::Write;
   size_t Write(std::span<const TByteView> parts) override;
@@ -34,7 +36,8 @@ class TZnVioSocket : public TZnVio {
  private:
   void ReplaceSocket(int socket);
   int TryAddress(const TSocketAddress& address, int milliseconds);
-  void ApplyTimeout(int option, int seconds, int& applied);
+  int ApplyTimeout(int option, int seconds, int& applied);
+  bool IsOverdue(const char* failure);
   bool MayRetry(short events, int timeout, const char* failure);
 
   // Only the owner changes the socket; the lock keeps Abort from one that is being closed.
