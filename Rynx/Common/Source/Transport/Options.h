@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <string>
+#include <tuple>
 
 namespace rynx {
 
@@ -23,6 +24,14 @@ struct TProxyOptions {
   TZnSocksVersion SocksVersion = svNoSocks;
   bool ResolveDNS = true;  // false leaves the server's name to a SOCKS5 proxy
   bool DenyHttp = false;   // connect directly where the proxy is an HTTP one
+
+  // Here and below: whether a connection that was made with the one will do for the other.
+  bool Equals(const TProxyOptions& other) const {
+    const auto key = [](auto& o) {
+      return std::tie(o.Hostname, o.Port, o.Username, o.Password, o.SocksVersion, o.DenyHttp);
+    };
+    return key(*this) == key(other);
+  }
 };
 
 struct THttpOptions {
@@ -31,6 +40,11 @@ struct THttpOptions {
   std::string Username;
   std::string Password;
   bool TrustServerCertificate = false;
+
+  bool Equals(const THttpOptions& other) const {
+    const auto key = [](auto& o) { return std::tie(o.Url, o.Username, o.Password, o.TrustServerCertificate); };
+    return key(*this) == key(other);
+  }
 };
 
 struct TSSLOptions {
@@ -48,6 +62,9 @@ struct TSSLOptions {
   std::string WalletReg;
   std::string ServerCertDN;
   std::string IdentityDNSName;
+
+  bool operator==(const TSSLOptions&) const = default;
+  bool Equals(const TSSLOptions& other) const { return *this == other; }
 };
 
 struct TSSHOptions {
@@ -60,6 +77,18 @@ struct TSSHOptions {
   std::string ClientKeyPassword;
   std::string ServerKey;
   std::string Path;  // folder of the stored keys
+};
+
+// The whole way to a server.
+struct TZnRoute {
+  std::string Server;
+  int32_t Port = 0;
+  bool IsLocal = false;  // by its Unix-domain socket
+  TIPVersion IPVersion = ivIPv4;
+  THttpOptions Http{};
+  TProxyOptions Proxy{};
+  TSSLOptions SSL{};
+  TSSHOptions SSH{};
 };
 
 }  // namespace rynx

@@ -1,0 +1,75 @@
+// What a TLS client offers, whom it believes, and what it forgives.
+#pragma once
+
+#include <bitset>
+#include <functional>
+#include <memory>
+#include <span>
+#include <string>
+
+#include "Secure/Storage.h"
+
+namespace kelvorn {
+
+class TKvCertificate;
+
+enum class TKvSSLProtocol : uint8_t { spTls1, spTls11, spTls12, spTls13 };
+using enum TKvSSLProtocol;
+
+// All versions from the one to the other.
+struct TKvSSLProtocols {
+  TKvSSLProtocol Oldest = spTls11;
+  TKvSSLProtocol Newest = spTls13;
+};
+
+// What can be wrong with a server's certificate.
+enum TKvCertificateStatus : uint8_t {
+  csExpired,
+  csInvalidKeyUsage,
+  csInvalidBasicConstraints,
+  csInvalidSubjectName,
+  csInsecureSignature,
+  csInvalidSignature,
+  csUntrustedRoot,
+  csRevoked,
+  csUnknownCriticalExtension,
+  csOtherError,
+};
+using TKvCertificateStatusSet = std::bitset<csOtherError + 1>;
+
+// Has the last word on the server's certificate: the handshake goes on if it leaves no error. The chain begins with
+// the certificate itself.
+using TKvRemoteCertificateValidationEvent = std::function<void(
+    const TKvCertificate& certificate, std::span<const TKvCertificate> chain, TKvCertificateStatusSet& errors)>;
+
+struct TKvSSLSecurityOptions {
+  // Expired, or not yet valid.
+  bool IgnoreServerCertificateValidity = false;
+  // Made for another use. Also made for another name, unless the system's authorities are all that vouches for it:
+  // anybody can have a certificate of theirs for some name.
+  bool IgnoreServerCertificateConstraints = false;
+  // A weak signature.
+  bool IgnoreServerCertificateInsecurity = false;
+  // Any issuer.
+  bool TrustServerCertificate = false;
+  // The server as its own issuer.
+  bool TrustSelfSignedCertificate = false;
+};
+
+struct TKvSSLClientOptions {
+  std::string CipherSuites;  // for the versions before 1.3, in OpenSSL's words; empty: its own choice
+  TKvSSLProtocols Protocols;
+  bool DisableInsertEmptyFragment = false;
+
+  // Without a CACertName the authorities in the storage are believed, and if it has none, the system's. Without a
+  // CertName its first certificate that has a key is ours.
+  std::shared_ptr<TKvStorage> Storage;
+  std::string CACertName;
+  std::string CertName;
+  std::string CAFolder;  // more authorities, in files that are named by their hashes
+
+  TKvSSLSecurityOptions SecurityOptions;
+  TKvRemoteCertificateValidationEvent OnServerCertificateValidation;
+};
+
+}  // namespace kelvorn

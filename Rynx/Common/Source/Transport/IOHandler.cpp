@@ -1,0 +1,30 @@
+#include "Transport/IOHandler.h"
+
+#include "Transport/VioPipe.h"
+#include "Transport/VioTcp.h"
+
+namespace rynx {
+
+std::unique_ptr<TZnVio> CreateLink(const TZnRoute& route) {
+  if (route.IsLocal) return std::make_unique<TMySqlVioPipe>(route.Server);
+  if (route.Http.Enabled) throw kelvorn::NotSupportedException("HTTP tunnels are not supported");
+  return std::make_unique<TZnVioTcp>(route.Server, route.Port, route.IPVersion, route.Proxy);
+}
+
+std::unique_ptr<TZnVio> TZnIOHandler::Connect(const TZnRoute& route) {
+  auto handle = CreateHandle(route);
+  handle->Connect();
+  return handle;
+}
+
+void TZnVioHandler::SetIsSecure(bool value) {
+  if (!Connected()) return;
+  if (value && !IsSecure()) RefuseReadAhead();
+  Below().SetIsSecure(value);
+}
+
+void TZnVioHandler::Renegotiate() {
+  if (Connected()) Below().Renegotiate();
+}
+
+}  // namespace rynx
