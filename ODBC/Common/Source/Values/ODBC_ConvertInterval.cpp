@@ -54,7 +54,10 @@ std::string SecondsToText(const TInterval& value) {
 // A literal, read token by token.
 class TLiteral : public TSQLParser {
  public:
-  explicit TLiteral(std::string_view text) : TSQLParser(text) { GetNext(); }
+  explicit TLiteral(std::string_view text) : TSQLParser(text) {
+    DecSeparator = 0;  // a fraction is a field of its own
+    GetNext();
+  }
 
   bool IsAtEnd() const { return Token().Kind == tkEnd; }
 

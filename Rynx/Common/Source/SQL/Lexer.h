@@ -1,61 +1,48 @@
-// Cuts SQL text into tokens, by the rules of the MySQL server.
+// The lexer as it is set for SQL.
 #pragma once
 
-#include <cstddef>
-#include <cstdint>
-#include <initializer_list>
-#include <string_view>
+#include "SQL/Parser.h"
 
 namespace rynx {
 
-// tkWord: a keyword, a plain name or a number. tkString: text in apostrophes or double quotes. tkQuotedName: a name
-// in backquotes. tkSymbol: any other character.
-enum class TTokenKind : uint8_t { tkEnd, tkWord, tkString, tkQuotedName, tkSymbol };
-using enum TTokenKind;
+// The keywords that begin the clauses of a query.
+inline constexpr int lxFOR = 115, lxFROM = 116, lxGROUP = 118, lxHAVING = 119, lxLIMIT = 127, lxLOCK = 128,
+                     lxMINUS = 129, lxORDER = 135, lxUNION = 152, lxWHERE = 155, lxPROCEDURE = 1016;
 
-struct TSQLToken {
-  TTokenKind Kind = tkEnd;
-  size_t Position = 0;    // in the text that is read
-  std::string_view Text;  // as written there, with its quotes
+using TClauseList = std::span<const int>;
 
-  // Whether this is that word, in any letter case, or that symbol. Never true of quoted text.
-  bool Is(std::string_view wordOrSymbol) const;
-  size_t EndPosition() const { return Position + Text.size(); }
+struct TSQLRules : TParserRules {
+  TClauseList Clauses;  // those behind FROM, in the order in which a query has them
 };
 
-// Reads tokens and passes over blanks and comments. What is not closed runs to the end of the text. A copy reads
-// ahead without moving the original.
-class TSQLParser {
+// Double quotes make a name, and any "--" a comment.
+extern const TSQLRules kStandardSQLRules;
+// Those of the MySQL server. It is left to say what is wrong with a text: no character is refused.
+extern const TSQLRules kMySQLRules;
+
+// Passes over blanks and comments.
+class TSQLParser : public TParser {
  public:
   // Under the server's mode NO_BACKSLASH_ESCAPES a backslash in a string is a character like others.
-  explicit TSQLParser(std::string_view sql, bool backslashEscapes = true)
-      : sql_(sql), backslashEscapes_(backslashEscapes) {}
+  explicit TSQLParser(std::string_view sql, bool backslashEscapes = true) : TSQLParser(sql, kMySQLRules) {
+    BackslashEscapes = backslashEscapes;
+  }
+  TSQLParser(std::string_view sql, const TSQLRules& rules) : TParser(sql, rules) { OmitComment = true; }
 
-  std::string_view Text() const { return sql_; }
-  // The token that was read last; at first, and at the end of the text, one of the kind tkEnd.
-  const TSQLToken& Token() const { return token_; }
-  // Where the token before it ended. Blanks and comments may lie between the two.
-  size_t PreviousEnd() const { return previousEnd_; }
+  bool IsClauseLexem(int code) const { return CompareClauseLexems(code, code) == 0; }
+  // -1, 0 or 1 as the first clause comes before the second, is the same or comes after it; -2 unless both are
+  // clauses.
+  int CompareClauseLexems(int code1, int code2) const;
 
-  // Reads the next token. False at the end of the text.
-  bool GetNext();
-
-  // Reads on to the first of these words and symbols that is not in brackets which open on the way. False when the
-  // brackets around close, or the text ends, before there is one.
-  bool ToLexem(std::initializer_list<std::string_view> wordsAndSymbols);
-
-  // Lets the text end before that position.
-  void EndAt(size_t position) { sql_ = sql_.substr(0, position); }
-
- private:
-  void SkipBlanksAndComments();
-  size_t EndOfQuoted(size_t start) const;
-
-  std::string_view sql_;
-  bool backslashEscapes_;
-  size_t next_ = 0;
-  size_t previousEnd_ = 0;
-  TSQLToken token_;
+  static bool IsJoinLexem(int code);
+  static bool IsSelectModifier(int code);
+  static bool IsMacroAllowed(int code) { return code != lxString; }
+  static bool IsNumericMacroNameAllowed() { return false; }
+  // Words in a select list that look like columns and are none.
+  static bool IsFunctionOrConst(std::string_view name) { return kelvorn::EqualsNoCase(name, "NULL"); }
+  static bool IsQuasiColumn(std::string_view) { return false; }
 };
+
+using TMyParser = TSQLParser;
 
 }  // namespace rynx
