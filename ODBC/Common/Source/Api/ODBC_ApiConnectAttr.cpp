@@ -75,12 +75,14 @@ SQLRETURN SetConnectAttr(SQLHDBC handle, SQLINTEGER attribute, SQLPOINTER value,
       case SQL_ATTR_METADATA_ID:
         connection.MetadataID = number == SQL_TRUE;
         break;
+      case kApplicationName:
+        connection.DetectMicrosoftJet(text.Read());
+        break;
       case SQL_ATTR_ANSI_APP:
         // An error without a record tells the driver manager that 8-bit applications get the same behaviour.
         return number == SQL_AA_TRUE ? SQL_ERROR : SQL_SUCCESS;
       case SQL_ATTR_MAX_ROWS:
       case SQL_ATTR_QUIET_MODE:
-      case kApplicationName:
       case kIgnored:
         break;
       default:

@@ -176,7 +176,6 @@ struct TTextInfo {
   const char* Value;
 };
 constexpr TTextInfo kTexts[] = {
-    {SQL_DRIVER_VER, "05.01.0100"},
     {SQL_ROW_UPDATES, "N"},
     {SQL_SEARCH_PATTERN_ESCAPE, "\\"},
     {SQL_DBMS_NAME, "MySQL"},
@@ -214,6 +213,15 @@ std::string ServerVersion(TODBCConnection& connection) {
   return kelvorn::Format("%.2d.%.2d.%.2d00", version.Major, version.Minor, version.Release);
 }
 
+// Alteryx expects a certain name and version of a driver for this server.
+std::string DriverName(TODBCConnection& connection) {
+  return connection.IsClient(caAlteryx) ? "myodbc8.dll" : kelvorn::GetOwnModuleName();
+}
+
+std::string DriverVersion(TODBCConnection& connection) {
+  return std::string(connection.IsClient(caAlteryx) ? "08" : "05") + ".01.0100";
+}
+
 // The answer of a query, or what is known without one.
 std::string Ask(TODBCConnection& connection, std::string_view sql, std::string otherwise) {
   try {
@@ -230,7 +238,8 @@ struct TConnectionInfo {
 };
 constexpr TConnectionInfo kConnectionTexts[] = {
     {SQL_DATA_SOURCE_NAME, [](TODBCConnection& connection) { return connection.DataSourceName(); }},
-    {SQL_DRIVER_NAME, [](TODBCConnection&) { return kelvorn::GetOwnModuleName(); }},
+    {SQL_DRIVER_NAME, DriverName},
+    {SQL_DRIVER_VER, DriverVersion},
     {SQL_SERVER_NAME, [](TODBCConnection& connection) { return connection.Server(); }},
     {SQL_DATABASE_NAME, [](TODBCConnection& connection) { return connection.CurrentCatalog(); }},
     {SQL_DBMS_VER, ServerVersion},
@@ -248,6 +257,7 @@ auto Find(const TRows& rows, SQLUSMALLINT type) {
 
 SQLRETURN GetInfo(SQLHDBC handle, SQLUSMALLINT type, SQLPOINTER value, TTextOut text, SQLSMALLINT* length) {
   return Call<TODBCConnection>(handle, [&](TODBCConnection& connection) {
+    connection.DetectClient(type);
     if (const TNumberInfo* number = Find(kNumbers, type)) {
       Answer(length, number->Size);
       if (value) std::copy_n(reinterpret_cast<const char*>(&number->Value), number->Size, static_cast<char*>(value));

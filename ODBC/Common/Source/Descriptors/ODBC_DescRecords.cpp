@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "Handles/ODBC_Connection.h"
 #include "Values/ODBC_TypeInfo.h"
 
 namespace odbc {
@@ -163,7 +164,9 @@ TIRDesc DescribeStored(const TRecord& record) {
 }
 
 // The digits of integers are those of the type, whatever display width the column was declared with.
-uint32_t LengthOf(const TMySQLFieldDesc& field) {
+uint32_t LengthOf(const TMySQLFieldDesc& field, const TODBCConnection& connection) {
+  const bool isChoice = field.DBType == dbEnum || field.DBType == dbSet;
+  if (isChoice && connection.IsClient(caMicrosoftSMS) && connection.Engine.Version().Major < 5) return 0;
   switch (field.DBType) {
     case dbSmallint:
     case dbSmallintUnsigned:
@@ -184,9 +187,12 @@ uint32_t LengthOf(const TMySQLFieldDesc& field) {
   }
 }
 
-SQLSMALLINT ConciseTypeOf(const TMySQLFieldDesc& field) {
-  // Decimals with more digits than a number can hold travel as texts.
-  if (field.DBType == dbDecimal) return SQL_DECIMAL;
+SQLSMALLINT ConciseTypeOf(const TMySQLFieldDesc& field, const TODBCConnection& connection) {
+  const bool isStudio = connection.IsClient(caMicrosoftSMS);
+  // Decimals with more digits than a number can hold travel as texts. Only Management Studio, which has no such
+  // decimals, is told so.
+  if (field.DBType == dbDecimal && !isStudio && !connection.IsClient(caMicrosoftSMS_0)) return SQL_DECIMAL;
+  if (field.DBType == dbVarchar && isStudio && field.Length > kLongestStudioVarchar) return SQL_LONGVARCHAR;
   return ConvertInternalTypeToConciseType(field.DataType, field.SubDataType);
 }
 
@@ -210,14 +216,14 @@ TIRDesc Describe(const TIPDesc& record) {
   return answer;
 }
 
-TIRDesc Describe(const TMySQLFieldDesc& field, int odbcVersion) {
-  const SQLSMALLINT conciseType = ConciseTypeOf(field);
+TIRDesc Describe(const TMySQLFieldDesc& field, const TODBCConnection& connection) {
+  const SQLSMALLINT conciseType = ConciseTypeOf(field, connection);
   const auto [type, subCode] = ConvertConciseTypeToSqlType(conciseType);
-  const SQLLEN length = LengthOf(field);
+  const SQLLEN length = LengthOf(field, connection);
   const TODBCTypeInfo& info = FindTypeInfo(conciseType, field.SubDataType);
 
   TIRDesc answer;
-  answer.ConciseType = GetConciseTypeByVer(conciseType, odbcVersion);
+  answer.ConciseType = GetConciseTypeByVer(conciseType, connection.Behavior());
   answer.Type = type;
   answer.DatetimeIntervalCode = subCode;
   answer.Length = length;
@@ -225,7 +231,7 @@ TIRDesc Describe(const TMySQLFieldDesc& field, int odbcVersion) {
   answer.ColumnSize = GetColumnSize(conciseType, length, field.Scale);
   answer.DisplaySize = GetDisplaySize(conciseType, length, field.Scale, field.IsUnsigned);
   answer.Precision = IsNumber(conciseType) ? answer.ColumnSize : 0;
-  answer.Scale = HasScale(conciseType) || HasSeconds(conciseType) ? field.Scale : 0;
+  answer.Scale = GetDecimalDigits(conciseType, field.Scale).value_or(0);
   answer.NumPrecRadix = GetNumPrecRadix(conciseType);
   answer.Unsigned = field.IsUnsigned || !IsNumber(conciseType);
   answer.AutoUniqueValue = field.IsAutoIncrement;

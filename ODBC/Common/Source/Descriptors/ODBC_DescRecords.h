@@ -9,6 +9,8 @@
 
 namespace odbc {
 
+class TODBCConnection;
+
 // The type of a value, as a record stores it. The two lengths follow from each other: the one that was set last
 // counts.
 class TODBCDescriptor {
@@ -132,7 +134,7 @@ struct TIRDesc {
 TIRDesc Describe(const TAppDesc& record);
 TIRDesc Describe(const TIPDesc& record);
 // Dates and times get the types of that ODBC version.
-TIRDesc Describe(const rynx::TMySQLFieldDesc& field, int odbcVersion);
+TIRDesc Describe(const rynx::TMySQLFieldDesc& field, const TODBCConnection& connection);
 TIRDesc DescribeBookmark();
 
 }  // namespace odbc

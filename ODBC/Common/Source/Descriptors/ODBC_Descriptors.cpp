@@ -157,7 +157,7 @@ const TIRDesc* TIRDescriptors::Record(SQLUSMALLINT number) const {
   if (records_.empty()) {
     records_.push_back(DescribeBookmark());
     if (fields_)
-      for (const auto& field : *fields_) records_.push_back(odbc::Describe(field, Connection().Behavior()));
+      for (const auto& field : *fields_) records_.push_back(odbc::Describe(field, Connection()));
   }
   return &records_[number];
 }

@@ -20,7 +20,7 @@ rynx::TZnIsolationLevel LevelOf(SQLUINTEGER isolation) {
   }
 }
 
-rynx::TMyMapRules MapRulesOf(const TODBCSettings& settings) {
+rynx::TMyMapRules MapRulesOf(const TODBCSettings& settings, bool isSignedOnly) {
   using namespace rynx;
   TMyMapRules rules;
   const auto hold = [&rules](std::initializer_list<TDBType> types, TDataType dataType) {
@@ -31,6 +31,11 @@ rynx::TMyMapRules MapRulesOf(const TODBCSettings& settings) {
     const bool isWide = settings.StringTypes == stmUnicode;
     hold({dbChar, dbVarchar}, isWide ? dtWStr : dtAStr);
     hold({dbTinyText, dbText, dbMediumText, dbLongText}, isWide ? dtWideMemo : dtMemo);
+  }
+  if (isSignedOnly) {
+    hold({dbTinyintUnsigned, dbYear}, dtInt16);
+    hold({dbSmallintUnsigned, dbMediumintUnsigned}, dtInt32);
+    hold({dbIntegerUnsigned, dbBigintUnsigned}, dtInt64);
   }
   return rules;
 }
@@ -55,7 +60,9 @@ int TODBCConnection::Behavior() const {
 void TODBCConnection::Connect(const TODBCSettings& settings) {
   if (IsConnected()) Disconnect();
   settings_ = settings;
-  mapRules_ = MapRulesOf(settings);
+  usualRules_ = MapRulesOf(settings, false);
+  signedRules_ = MapRulesOf(settings, true);
+  InitDataTypeMapRules();
   formats_ = rynx::RegionalFormatSettings(settings.RegionalNumberSettings, settings.RegionalDateTimeSettings);
   try {
     Engine.SetReadOnly(settings.ReadOnly);
@@ -66,13 +73,36 @@ void TODBCConnection::Connect(const TODBCSettings& settings) {
 }
 
 void TODBCConnection::Disconnect() {
+  detector_ = {};
   Statements.FreeAll();
   Descriptors.FreeAll();
   Engine.Disconnect();
 }
 
 rynx::TFieldContext TODBCConnection::FieldContext() const {
-  return {mapRules_, settings_.UseUnicode, Engine.MaxCharacterBytes()};
+  return {*mapRules_, settings_.UseUnicode, Engine.MaxCharacterBytes()};
+}
+
+void TODBCConnection::InitDataTypeMapRules() {
+  mapRules_ = IsClient(caMicrosoftSMS) ? &signedRules_ : &usualRules_;
+}
+
+bool TODBCConnection::IsClient(TClientApplication application) const {
+  return Environment().Clients.Has(application);
+}
+
+void TODBCConnection::DetectClient(SQLUSMALLINT infoType) {
+  for (const TClientApplication application : detector_.Detect(infoType)) Recognise(application);
+}
+
+void TODBCConnection::DetectMicrosoftJet(std::string_view applicationName) {
+  if (applicationName == "Microsoft Jet") Recognise(caMicrosoftJet);
+}
+
+void TODBCConnection::Recognise(TClientApplication application) {
+  Environment().Clients.Add(application);
+  if (application == caMicrosoftJet || application == caMicrosoftSMS || application == caDBeaver)
+    InitDataTypeMapRules();
 }
 
 void TODBCConnection::SetTransactionIsolation(SQLUINTEGER isolation) {

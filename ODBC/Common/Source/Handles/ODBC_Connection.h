@@ -2,6 +2,7 @@
 #pragma once
 
 #include "Engine/MyConnection.h"
+#include "Handles/ODBC_Clients.h"
 #include "Handles/ODBC_ConnectionString.h"
 #include "Statement/ODBC_Statement.h"
 
@@ -36,6 +37,11 @@ class TODBCConnection : public TODBCObject {
   // How numbers and dates look as text.
   const rynx::TFormatSettings& Formats() const { return formats_; }
 
+  // Takes note of a question to SQLGetInfo, and of the name that an application gives itself.
+  void DetectClient(SQLUSMALLINT infoType);
+  void DetectMicrosoftJet(std::string_view applicationName);
+  bool IsClient(TClientApplication application) const;
+
   // Attributes.
   SQLUINTEGER TransactionIsolation() const { return transactionIsolation_; }
   void SetTransactionIsolation(SQLUINTEGER isolation);
@@ -59,9 +65,16 @@ class TODBCConnection : public TODBCObject {
   TChildren<TAppDescriptors> Descriptors;
 
  private:
+  void Recognise(TClientApplication application);
+  void InitDataTypeMapRules();
+
   TODBCSettings attributes_;
   TODBCSettings settings_;
-  rynx::TMyMapRules mapRules_;
+  TClientDetector detector_;
+  // Both stay as they are while the connection is open: an application may be recognised while another of its threads
+  // reads the rules.
+  rynx::TMyMapRules usualRules_, signedRules_;
+  std::atomic<const rynx::TMyMapRules*> mapRules_ = &usualRules_;
   rynx::TFormatSettings formats_;
   SQLUINTEGER transactionIsolation_ = SQL_TXN_READ_COMMITTED;
 };

@@ -15,6 +15,8 @@ class TODBCEnvironment : public TODBCObject {
   // SQL_ATTR_ODBC_VERSION as the application set it, 0 until then. The driver manager reads it back, so an invalid
   // value stays as it is.
   int Version = 0;
+  // What one connection has found out holds for all of them, present and later.
+  TClientApplications Clients;
 
   TChildren<TODBCConnection> Connections;
 };

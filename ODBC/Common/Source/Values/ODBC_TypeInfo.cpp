@@ -248,6 +248,12 @@ SQLLEN GetOctetLength(SQLSMALLINT conciseType, SQLLEN length) {
   return value ? value->Octets : 0;
 }
 
+std::optional<SQLSMALLINT> GetDecimalDigits(SQLSMALLINT conciseType, SQLSMALLINT scale) {
+  if (conciseType == SQL_NUMERIC || conciseType == SQL_DECIMAL || HasSeconds(conciseType)) return scale;
+  if (IsIntegerType(conciseType)) return 0;
+  return std::nullopt;
+}
+
 SQLSMALLINT GetNumPrecRadix(SQLSMALLINT conciseType) {
   if (conciseType == SQL_BIT) return 2;
   return IsNumber(conciseType) ? 10 : 0;

@@ -51,6 +51,8 @@ SQLLEN GetMaxColumnSize(SQLSMALLINT conciseType);
 SQLLEN GetDisplaySize(SQLSMALLINT conciseType, SQLLEN length, SQLLEN scale, bool isUnsigned);
 // 0 for an unknown type.
 SQLLEN GetOctetLength(SQLSMALLINT conciseType, SQLLEN length);
+// The digits after the point, or of a second's fraction; nothing for types that have no fixed number of them.
+std::optional<SQLSMALLINT> GetDecimalDigits(SQLSMALLINT conciseType, SQLSMALLINT scale);
 // 0 for types that are no numbers.
 SQLSMALLINT GetNumPrecRadix(SQLSMALLINT conciseType);
 
