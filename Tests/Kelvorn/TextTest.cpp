@@ -135,7 +135,7 @@ TEST(Text, FoldsAsciiOnly) {
   EXPECT_FALSE(EqualsNoCase("É", "é"));
   const TLessNoCase less;
   EXPECT_TRUE(less("AB", "abc"));
-  EXPECT_TRUE(less("a", "_") == false && less("z", "é"));
+  EXPECT_TRUE(less("a", "_") && less("z", "é"));
   EXPECT_EQ(Trim(" \t\r\na b\v "), "a b");
   EXPECT_EQ(Trim(" \n"), "");
 }

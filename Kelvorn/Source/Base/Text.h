@@ -63,6 +63,17 @@ struct TLessNoCase {
 // Without the blanks and control characters (codes up to 32) at both ends.
 std::string_view Trim(std::string_view text);
 
+// The text before the first separator, or all of it.
+constexpr std::string_view TextBefore(std::string_view text, std::string_view separator) {
+  return text.substr(0, text.find(separator));
+}
+// The same, and the text loses it together with the separator.
+constexpr std::string_view TakeToken(std::string_view& text, std::string_view separator) {
+  const std::string_view token = TextBefore(text, separator);
+  text.remove_prefix(token.size() == text.size() ? token.size() : token.size() + separator.size());
+  return token;
+}
+
 // The texts that textOf makes of the parts, with the separator between them.
 template <class TParts, class TTextOf>
 std::string Join(const TParts& parts, std::string_view separator, TTextOf textOf) {
