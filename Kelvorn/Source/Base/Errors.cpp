@@ -20,4 +20,20 @@ std::string SystemErrorText(int code) {
   return strerror_l(code, plain);
 }
 
+static std::string JoinMessages(const std::vector<std::exception_ptr>& exceptions) {
+  std::string text;
+  for (const std::exception_ptr& exception : exceptions) {
+    if (!text.empty()) text += "\r\n";
+    try {
+      std::rethrow_exception(exception);
+    } catch (const std::exception& error) {
+      text += error.what();
+    }
+  }
+  return text;
+}
+
+AggregateException::AggregateException(std::vector<std::exception_ptr> exceptions)
+    : Exception(JoinMessages(exceptions)), exceptions_(std::move(exceptions)) {}
+
 }  // namespace kelvorn

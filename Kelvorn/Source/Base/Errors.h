@@ -6,6 +6,7 @@
 #include <exception>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "Base/Format.h"
 
@@ -69,6 +70,9 @@ class EZnError : public Exception {
 struct ArgumentException : Exception {
   using Exception::Exception;
 };
+struct EConvertError : Exception {
+  using Exception::Exception;
+};
 struct InvalidOperationException : Exception {
   using Exception::Exception;
 };
@@ -77,6 +81,19 @@ struct NotSupportedException : Exception {
 };
 struct OperationCanceledException : Exception {
   using Exception::Exception;
+};
+
+// Several failures as one. Its message has theirs, a line for each.
+class AggregateException : public Exception {
+ public:
+  using Exception::Exception;
+  // All of them derive from std::exception.
+  explicit AggregateException(std::vector<std::exception_ptr> exceptions);
+
+  const std::vector<std::exception_ptr>& Exceptions() const { return exceptions_; }
+
+ private:
+  std::vector<std::exception_ptr> exceptions_;
 };
 
 }  // namespace kelvorn
