@@ -139,3 +139,11 @@ TEST(Text, FoldsAsciiOnly) {
   EXPECT_EQ(Trim(" \t\r\na b\v "), "a b");
   EXPECT_EQ(Trim(" \n"), "");
 }
+
+TEST(Text, KnowsTheCaseOfAllAlphabets) {
+  EXPECT_EQ(UpperCase("é z я ɐ 😀"), "É Z Я Ɐ 😀");
+  EXPECT_EQ(LowerCase("É Z Я"), "é z я");
+  EXPECT_TRUE(CompareNoCase("Éɐ", "éⱯ") == 0);  // the letters differ in length
+  EXPECT_TRUE(CompareNoCase("é", "Éa") < 0);
+  EXPECT_TRUE(CompareNoCase("Я", "é") > 0);
+}

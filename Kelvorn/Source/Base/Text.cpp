@@ -1,8 +1,36 @@
 #include "Base/Text.h"
 
 #include <algorithm>
+#include <clocale>
+#include <cwctype>
 
 namespace kelvorn {
+namespace {
+
+// Null on a system that lacks it; only ASCII letters have a case then.
+locale_t UnicodeLocale() {
+  static const locale_t locale = newlocale(LC_CTYPE_MASK, "C.UTF-8", nullptr);
+  return locale;
+}
+
+char32_t Upper(char32_t c) {
+  if (c < 0x80) return AsciiUpper(static_cast<char>(c));
+  return UnicodeLocale() ? towupper_l(c, UnicodeLocale()) : c;
+}
+
+char32_t Lower(char32_t c) {
+  if (c < 0x80) return AsciiLower(static_cast<char>(c));
+  return UnicodeLocale() ? towlower_l(c, UnicodeLocale()) : c;
+}
+
+std::string Changed(std::string_view text, char32_t (&change)(char32_t)) {
+  std::string changed;
+  changed.reserve(text.size());
+  while (!text.empty()) AppendUtf8(changed, change(TakeCharacter(text)));
+  return changed;
+}
+
+}  // namespace
 
 std::string ToLower(std::string_view text) {
   std::string out(text);
@@ -16,10 +44,18 @@ std::string ToUpper(std::string_view text) {
   return out;
 }
 
-bool TLessNoCase::operator()(std::string_view a, std::string_view b) const {
-  return std::lexicographical_compare(a.begin(), a.end(), b.begin(), b.end(), [](char x, char y) {
-    return static_cast<unsigned char>(AsciiUpper(x)) < static_cast<unsigned char>(AsciiUpper(y));
-  });
+std::string UpperCase(std::string_view text) {
+  return Changed(text, Upper);
+}
+
+std::string LowerCase(std::string_view text) {
+  return Changed(text, Lower);
+}
+
+std::weak_ordering CompareNoCase(std::string_view a, std::string_view b) {
+  while (!a.empty() && !b.empty())
+    if (const auto order = Upper(TakeCharacter(a)) <=> Upper(TakeCharacter(b)); order != 0) return order;
+  return a.size() <=> b.size();
 }
 
 std::string_view Trim(std::string_view text) {

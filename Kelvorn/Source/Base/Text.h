@@ -2,6 +2,7 @@
 // Malformed input never fails: it becomes U+FFFD.
 #pragma once
 
+#include <compare>
 #include <cstddef>
 #include <cstdint>
 #include <string>
@@ -27,6 +28,8 @@ size_t Utf16Units(std::string_view utf8);
 size_t Utf8Bytes(std::u16string_view utf16);
 
 void AppendUtf8(std::string& text, char32_t codePoint);
+// Removes the first character of a text that is not empty, and answers it.
+char32_t TakeCharacter(std::string_view& utf8);
 
 // Characters (code points) of a text; bytes taken by its first `characters` characters.
 size_t CountCharacters(std::string_view utf8);
@@ -55,13 +58,26 @@ constexpr bool EqualsNoCase(std::string_view a, std::string_view b) {
     if (AsciiLower(a[i]) != AsciiLower(b[i])) return false;
   return true;
 }
+
+// Letter case of all alphabets, for names and values; the same whatever locale the host program has set.
+// Texts that differ in case only have the same upper case.
+std::string UpperCase(std::string_view text);
+std::string LowerCase(std::string_view text);
+// By the code points of the upper case.
+std::weak_ordering CompareNoCase(std::string_view a, std::string_view b);
 struct TLessNoCase {
   using is_transparent = void;
-  bool operator()(std::string_view a, std::string_view b) const;
+  bool operator()(std::string_view a, std::string_view b) const { return CompareNoCase(a, b) < 0; }
 };
 
 // Without the blanks and control characters (codes up to 32) at both ends.
 std::string_view Trim(std::string_view text);
+// Without the blanks and zeros that fill a text up to a fixed width.
+template <class TChar>
+constexpr std::basic_string_view<TChar> RightTrimmedString(std::basic_string_view<TChar> text) {
+  while (!text.empty() && (text.back() == ' ' || text.back() == 0)) text.remove_suffix(1);
+  return text;
+}
 
 // The text before the first separator, or all of it.
 constexpr std::string_view TextBefore(std::string_view text, std::string_view separator) {

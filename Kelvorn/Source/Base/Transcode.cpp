@@ -196,6 +196,13 @@ void AppendUtf8(std::string& text, char32_t codePoint) {
   text.append(bytes, size);
 }
 
+char32_t TakeCharacter(std::string_view& utf8) {
+  const char* at = utf8.data();
+  const char32_t codePoint = ReadUtf8(at, at + utf8.size());
+  utf8.remove_prefix(at - utf8.data());
+  return codePoint;
+}
+
 size_t CountCharacters(std::string_view utf8) {
   return Measure(utf8, 1);
 }
