@@ -29,6 +29,7 @@ TNames MadeUnique(const TNames& names, const TNames& actualNames = {}) {
 TEST(FieldDesc, MakesNamesUnique) {
   EXPECT_EQ(MadeUnique({"ID", "id", "ID"}), (TNames{"ID", "id_1", "ID_2"}));
   EXPECT_EQ(MadeUnique({"ID", "id", "ID", "id_1"}), (TNames{"ID", "id_2", "ID_3", "id_1"}));
+  EXPECT_EQ(MadeUnique({"É", "é"}), (TNames{"É", "é_1"}));
   EXPECT_EQ(MadeUnique({"", ""}), (TNames{"_0", "_1"}));
   EXPECT_EQ(MadeUnique({"", "a", "a", "b", "B"}), (TNames{"_0", "a", "a_1", "b", "B_1"}));
   EXPECT_EQ(MadeUnique({"a", "a", "x"}, {"a", "a", "a_1"}), (TNames{"a", "a_2", "x"}));

@@ -4,6 +4,7 @@
 
 #include "Base/Errors.h"
 #include "Data/Blob.h"
+#include "Data/Compare.h"
 
 using namespace rynx;
 using namespace std::string_literals;
@@ -119,7 +120,7 @@ TEST(FieldValue, IsComparedByItsMeaning) {
     const auto expected = *c.order == '<'   ? std::weak_ordering::less
                           : *c.order == '>' ? std::weak_ordering::greater
                                             : std::weak_ordering::equivalent;
-    EXPECT_TRUE(CompareValues(c.typeA, c.a, c.typeB, c.b, stBinary) == expected);
-    EXPECT_TRUE(CompareValues(c.typeB, c.b, c.typeA, c.a, stBinary) == 0 <=> expected);
+    EXPECT_TRUE(CompareValues(c.typeA, c.a, c.typeB, c.b, {coOrdinalCompare}) == expected);
+    EXPECT_TRUE(CompareValues(c.typeB, c.b, c.typeA, c.a, {coOrdinalCompare}) == 0 <=> expected);
   }
 }

@@ -82,8 +82,9 @@ TEST(MemData, DoesWhatAPlainListDoes) {
   TItem lastItem = 0;
   const auto append = [&](TMemData& data) {
     const TValues row = values();
-    model.Insert({++lastItem, row});
-    EXPECT_EQ(data.AppendRecord(Record(row)), lastItem);
+    const TItem item = upTo(1) ? data.AppendRecord(Record(row)) : data.AppendRecord(Record(row).Values());
+    EXPECT_EQ(item, ++lastItem);
+    model.Insert({item, row});
   };
   TMemData data(Fields(), [&](TMemData& data) {
     for (size_t i = std::min(upTo(3), toFetch); i > 0; --i, --toFetch) append(data);
@@ -102,7 +103,7 @@ TEST(MemData, DoesWhatAPlainListDoes) {
       std::sort(model.Rows.begin(), model.Rows.end(),
                 [&](const auto& a, const auto& b) { return model.IsBefore(a, b); });
       model.MoveTo(current);
-    } else if (kind == 0) {
+    } else if (kind == 0 && step > 300) {
       append(data);
     } else if (kind == 1 && item) {
       const TValues row = values();
@@ -112,7 +113,8 @@ TEST(MemData, DoesWhatAPlainListDoes) {
       model.Insert({item, row});
       if (current == item) model.MoveTo(item);
     } else if (kind == 2 && item) {
-      data.DeleteRecord(item);
+      EXPECT_TRUE(data.DeleteRecord(item));
+      EXPECT_FALSE(data.DeleteRecord(item));
       model.Erase(index);
       EXPECT_FALSE(data.GetRecord(item));
       EXPECT_FALSE(data.SetToItem(item));
@@ -130,7 +132,11 @@ TEST(MemData, DoesWhatAPlainListDoes) {
     ASSERT_EQ(data.RecordNo(), model.Position);
     ASSERT_EQ(data.CurrentItem(), model.Current());
     if (step % 50 != 0) continue;
-    for (const TModel::TRow& row : model.Rows) ASSERT_EQ(ValuesOf(*data.GetRecord(row.Item)), row.Values);
+    for (size_t i = 0; i < model.Rows.size(); ++i) {
+      ASSERT_EQ(data.ItemAt(i + 1), model.Rows[i].Item);
+      ASSERT_EQ(data.RecordNoOf(model.Rows[i].Item), i + 1);
+      ASSERT_EQ(ValuesOf(*data.GetRecord(model.Rows[i].Item)), model.Rows[i].Values);
+    }
   }
   EXPECT_EQ(toFetch, 0u);
 }
@@ -159,6 +165,34 @@ TEST(MemData, FetchesNoMoreThanItNeeds) {
   EXPECT_FALSE(data.GetNextRecord());
   EXPECT_TRUE(data.GetPriorRecord());
   EXPECT_EQ((*data.GetRecord(data.CurrentItem()))[0].Text(), "10");
+}
+
+TEST(MemData, AppendsBehindTheRowsThatAreStillToCome) {
+  int fetched = 0;
+  TMemData data(Fields(), [&](TMemData& data) {
+    data.AppendRecord(Record({std::to_string(++fetched)}));
+    return fetched < 3;
+  });
+  data.GetNextRecord();
+  EXPECT_EQ(data.RecordNoOf(data.AppendRecord(Record({"added"}))), 4u);
+}
+
+TEST(MemData, KeepsTheKeysOfRowsThatAreNotLoaded) {
+  TFieldDescs fields = Fields();
+  fields[0].IsKey = true;
+  TMemData data(fields);
+  const TValues keys = {"7", std::nullopt, std::nullopt}, all = {"7", "2024-01-31", "seven"};
+  const TItem item = data.AppendKeys(Record(keys).Values());
+  EXPECT_FALSE(data.IsLoaded(item));
+  data.SetUpdateStatus(item, isDeleted);
+  data.LoadRecord(item, Record(all));
+  EXPECT_TRUE(data.IsLoaded(item));
+  EXPECT_EQ(ValuesOf(*data.GetRecord(item)), all);
+  data.ReleaseRecord(item);
+  EXPECT_FALSE(data.IsLoaded(item));
+  EXPECT_EQ(ValuesOf(*data.GetRecord(item)), keys);
+  EXPECT_EQ(data.GetUpdateStatus(item), isDeleted);
+  EXPECT_EQ(data.RecordCount(), 1u);
 }
 
 TEST(MemData, ReadsSortTexts) {

@@ -16,6 +16,8 @@ enum class TDataType : uint16_t {
   dtExtAStr = 2,  // text in the record's heap
   dtWStr = 3,     // the same in UTF-16
   dtExtWStr = 4,
+  dtOtherAStr = 5,  // texts that only the source of the rows can read
+  dtOtherWStr = 6,
   dtInt8 = 7,
   dtInt16 = 8,
   dtInt32 = 9,
@@ -44,6 +46,10 @@ enum class TDataType : uint16_t {
   dtMemo = 32,
   dtWideMemo = 33,
   dtVariant = 34,
+  dtObject = 35,  // values with attributes, which a TObjectType describes
+  dtReference = 36,
+  dtArray = 37,
+  dtTable = 38,
   dtGuid = 39,  // a GUID as 38 characters, braces included
 
   // The C types of ODBC that have no counterpart above.
@@ -71,6 +77,16 @@ using enum TDataType;
 
 constexpr bool IsInterval(TDataType type) {
   return type >= dtIntervalYear && type <= dtIntervalMinuteToSecond;
+}
+
+constexpr bool IsTextDataType(TDataType type) {
+  return type >= dtAStr && type <= dtExtWStr;
+}
+constexpr bool IsBlobDataType(TDataType type) {
+  return type >= dtBlob && type <= dtWideMemo;
+}
+constexpr bool IsObjectDataType(TDataType type) {
+  return type >= dtObject && type <= dtTable;
 }
 
 inline constexpr auto kFixedSizes = [] {

@@ -1,11 +1,10 @@
 // What the values of rows mean.
 //
 // Rows hold them as the server writes them: numbers, dates and times in digits (12.50, 2024-01-31, 838:59:59), texts
-// in UTF-8, byte strings as they are. The type of a field says which of these it has. BIT columns come as bytes, so here
-// they need a type of bytes.
+// in UTF-8, byte strings as they are. The type of a field says which of these it has. BIT columns come as bytes, so
+// here they need a type of bytes.
 #pragma once
 
-#include <compare>
 #include <optional>
 #include <string>
 
@@ -22,16 +21,5 @@ Variant GetFieldAsVariant(const TFieldDesc& field, const TWireValue& value);
 // The way back, for values that the server has accepted; nothing is NULL. Decimals and fractions of a second get as
 // many digits as the field has. Raises an error for arrays and infinities.
 std::optional<std::string> PutFieldAsVariant(const TFieldDesc& field, const Variant& value);
-
-enum class TSortType : uint8_t {
-  stCaseSensitive,  // alphabetical: case decides only between texts that are otherwise the same
-  stCaseInsensitive,
-  stBinary,
-};
-using enum TSortType;
-
-// NULL comes first. Numbers, dates and times are compared as such, also with texts that can be read as one.
-std::weak_ordering CompareValues(TDataType typeA, const TWireValue& a, TDataType typeB, const TWireValue& b,
-                                 TSortType sortType);
 
 }  // namespace rynx

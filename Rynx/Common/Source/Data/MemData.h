@@ -4,80 +4,104 @@
 #include <functional>
 
 #include "Data/FieldValue.h"
+#include "Data/Rows/RecordLayout.h"
+#include "Data/Rows/SortColumns.h"
 
 namespace rynx {
 
-struct TSortColumn {
-  size_t Field = 0;
-  bool DescendingOrder = false;
-  TSortType SortType = stCaseSensitive;
-};
+class TRowStore;
+struct TDataView;
 
-// Reads "NAME DESC; [Order Date] CIS, id": names of fields, in brackets or quotes where they need it; behind each of
-// them DESC or ASC, and CS, CIS or BIN for the order of texts. Raises an error for anything else.
-std::vector<TSortColumn> ParseIndexFieldNames(std::string_view text, const TFieldDescs& fields);
+// Names a row for as long as the data are open, wherever it moves. Rows are counted from 1 as they come; a number is
+// never given again. 0 is no row.
+using TItem = uint64_t;
 
-// Names a row for as long as the data live, wherever it moves. Rows are counted from 1 as they come; a number is
-// never given again.
-using TItem = uint32_t;
+enum class TItemStatus : uint8_t { isUnmodified, isUpdated, isAppended, isDeleted };
+using enum TItemStatus;
 
-// Belongs to one thread at a time.
+// A step to any row or item takes constant time while the rows stand as they came, and logarithmic time once one was
+// moved, hidden or deleted; so does every change of a row. Belongs to one thread at a time.
 class TMemData {
  public:
   // Appends the next rows; false when there are no more.
   using TFetch = std::function<bool(TMemData&)>;
 
   // Rows are fetched when the position comes to them.
-  explicit TMemData(TFieldDescs fields, TFetch fetch = {}) : fields_(std::move(fields)), fetch_(std::move(fetch)) {}
+  explicit TMemData(TFieldDescs fields, TFetch fetch = {});
+  TMemData(TMemData&&) noexcept;
+  TMemData& operator=(TMemData&&) noexcept;
+  ~TMemData();
 
-  const TFieldDescs& Fields() const { return fields_; }
+  const TFieldDescs& Fields() const;
+  TDataOptions& Options();
+
+  // ---- Moving
+
   // Rows that are here; more may follow.
-  size_t RecordCount() const { return order_.size(); }
+  size_t RecordCount() const;
+  void FetchAll();
 
   // The position: the place of the current row, counted from 1. 0 before the first row, one more than there are rows
   // behind the last.
-  size_t RecordNo() const { return position_; }
+  size_t RecordNo() const;
   // Moves as far as there are rows, and answers whether a row is there.
   bool SetRecordNo(size_t recordNo);
   void SetToBegin() { SetRecordNo(0); }
   void SetToEnd() { SetRecordNo(SIZE_MAX); }
-  bool GetNextRecord() { return SetRecordNo(position_ + 1); }
-  bool GetPriorRecord() { return position_ > 0 && SetRecordNo(position_ - 1); }
+  bool GetNextRecord();
+  bool GetPriorRecord();
 
   // 0 when there is no row at the position.
   TItem CurrentItem() const;
-  // False for a row that was deleted; the position stays then.
+  // False for a row that was deleted, or never was; the position stays then.
   bool SetToItem(TItem item);
-  // Null for a row that was deleted. Good until the row changes.
-  const TRecord* GetRecord(TItem item) const;
+  // These two neither move nor fetch, and answer 0 where there is no row.
+  TItem ItemAt(size_t recordNo) const;
+  size_t RecordNoOf(TItem item) const;
 
+  // ---- Rows by their items
   // Changes leave the position where it is: on its row, before the first or behind the last. When the current row is
   // deleted it is the row before, so that GetNextRecord comes to the one that followed.
 
-  // Behind the last row; in sorted data at its place.
-  TItem AppendRecord(TRecord record);
-  // Of a row that has not been deleted.
-  void UpdateRecord(TItem item, TRecord record);
-  void DeleteRecord(TItem item);
+  // The values as they were stored; null for a row that was deleted, or never was. Good until the row changes.
+  const TRecord* GetRecord(TItem item) const;
+  // A value of a row that is there, trimmed as the options say.
+  TWireValue GetField(TItem item, size_t field) const;
 
-  // Sorts the rows, as ParseIndexFieldNames reads it. Equal ones stay in the order in which they came, and with an
-  // empty text so do all.
+  // Behind the last row, which is fetched first; in sorted data at its place.
+  TItem AppendRecord(TRecord record);
+  // The cheap way for the many rows of a result. Their memory comes free only when the data are closed.
+  TItem AppendRecord(std::span<const TWireValue> values);
+  // False when the row is not there.
+  bool UpdateRecord(TItem item, TRecord record);
+  bool DeleteRecord(TItem item);
+
+  // A mark for the owner's use: a row that it calls deleted keeps its place.
+  TItemStatus GetUpdateStatus(TItem item) const;
+  void SetUpdateStatus(TItem item, TItemStatus status);
+
+  // ---- Rows of which only the keys are known until they are needed
+
+  // A value for each field; those that are no keys are NULL.
+  TItem AppendKeys(std::span<const TWireValue> values);
+  bool IsLoaded(TItem item) const;
+  // Gives the row all its values. That is no change: its status stays.
+  void LoadRecord(TItem item, TRecord record);
+  // Frees the values of the fields that are not IsKey.
+  void ReleaseRecord(TItem item);
+
+  // ---- Sorting
+
+  // Sorts the rows, as ParseIndexFieldNames reads it. Equal ones stay in the order that they had unsorted, and with
+  // an empty text so do all.
   void SetIndexFieldNames(std::string_view text);
+  const std::vector<TSortColumn>& IndexFields() const;
 
  private:
+  TRowStore& Rows() const;
   bool Fetch();
-  bool IsBefore(TItem a, TItem b) const;
-  // Where the row stands, or would stand, in the order of the rows.
-  size_t PlaceOf(TItem item) const;
-  void Insert(TItem item);
-  void Remove(TItem item);
 
-  TFieldDescs fields_;
-  TFetch fetch_;               // empty once it has nothing more
-  std::vector<TRecord> rows_;  // by their numbers
-  std::vector<TItem> order_;
-  std::vector<TSortColumn> sortColumns_;
-  size_t position_ = 0;
+  std::unique_ptr<TDataView> view_;
 };
 
 }  // namespace rynx

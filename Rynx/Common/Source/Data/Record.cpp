@@ -1,44 +1,37 @@
 #include "Data/Record.h"
 
-#include <numeric>
-
-#include "Base/Bytes.h"
 #include "Base/Errors.h"
+#include "Data/StringHeap.h"
 
 namespace rynx {
-namespace {
 
-// Marks the end of a value that is NULL.
-constexpr uint32_t kNull = 1u << 31;
+TRecord::TRecord(std::span<const TWireValue> values) : bytes_(new char[SizeOf(values)]) {
+  Fill(values);
+}
 
-}  // namespace
+TRecord::TRecord(std::span<const TWireValue> values, TStringHeap& heap)
+    : bytes_(static_cast<char*>(heap.NewBuf(1 + SizeOf(values))) + 1) {
+  Fill(values);
+}
 
-TRecord::TRecord(std::span<const TWireValue> values) {
-  const size_t header = (values.size() + 1) * sizeof(uint32_t);
-  const size_t size = std::accumulate(values.begin(), values.end(), header,
-                                      [](size_t sum, const TWireValue& value) { return sum + value.Length; });
+size_t TRecord::SizeOf(std::span<const TWireValue> values) {
+  size_t size = (values.size() + 1) * sizeof(uint32_t);
+  for (const TWireValue& value : values) size += value.Length;
   if (size >= kNull)
     throw kelvorn::Exception(kelvorn::Format("Memory can't be allocated for %s rows, size of %s each", 1, size));
+  return size;
+}
 
-  bytes_ = std::make_unique_for_overwrite<char[]>(size);
-  auto end = static_cast<uint32_t>(header);
-  char* offset = bytes_.get();
+void TRecord::Fill(std::span<const TWireValue> values) {
+  char* const bytes = bytes_.get();
+  auto end = static_cast<uint32_t>((values.size() + 1) * sizeof(uint32_t));
+  char* offset = bytes;
   kelvorn::Store<uint32_t>(offset, end);
   for (const TWireValue& value : values) {
-    value.Text().copy(bytes_.get() + end, value.Length);
+    value.Text().copy(bytes + end, value.Length);
     end += static_cast<uint32_t>(value.Length);
     kelvorn::Store<uint32_t>(offset += sizeof end, value.IsNull() ? end | kNull : end);
   }
-}
-
-uint32_t TRecord::Offset(size_t index) const {
-  return kelvorn::Load<uint32_t>(bytes_.get() + index * sizeof(uint32_t));
-}
-
-TWireValue TRecord::operator[](size_t index) const {
-  const uint32_t begin = Offset(index) & ~kNull;
-  const uint32_t end = Offset(index + 1);
-  return end & kNull ? TWireValue{} : TWireValue{bytes_.get() + begin, end - begin};
 }
 
 std::vector<TWireValue> TRecord::Values() const {

@@ -11,6 +11,8 @@ namespace rynx {
 class TStringHeap {
  public:
   void* NewBuf(size_t size) { return blocks_.allocate(size, alignof(char16_t)); }
+  // Gives all buffers back at once.
+  void Clear() { blocks_.release(); }
 
  private:
   static constexpr size_t kFirstBlock = 16 * 1024;

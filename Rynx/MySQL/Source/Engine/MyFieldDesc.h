@@ -18,9 +18,7 @@ struct TMySQLFieldDesc : TFieldDesc {
   TSubDataType SubDataType = stNone;
 
   bool IsUnsigned = false;
-  bool IsAutoIncrement = false;
   bool Nullable = true;
-  bool ReadOnly = false;
 };
 using TMySQLFieldDescs = std::vector<TMySQLFieldDesc>;
 
