@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "Support/ScriptedServer.h"
-#include "Transport/VioTcp.h"
+#include "Support/TcpPair.h"
 
 using namespace rynx;
 using namespace std::string_literals;
@@ -22,7 +22,8 @@ struct TExchange {
 };
 
 // Connects through a proxy that plays these exchanges. Returns what stands in the stream after them, or the error.
-std::string Play(const std::vector<TExchange>& exchanges, TProxyOptions options, const std::string& host) {
+std::string Play(const std::vector<TExchange>& exchanges, TProxyOptions options, const std::string& host,
+                 const std::string& providerName = {}) {
   TScriptedServer proxy({[&](TScriptedClient& client) {
     for (const auto& exchange : exchanges) {
       EXPECT_EQ(client.ReceiveBytes(exchange.Expected.size()), exchange.Expected);
@@ -31,16 +32,14 @@ std::string Play(const std::vector<TExchange>& exchanges, TProxyOptions options,
   }});
   options.Hostname = "127.0.0.1";
   options.Port = proxy.Port();
-  TZnVioTcp vio(host, 3306, ivIPv4, options);
+  TZnVioTcp vio(host, 3306, ivIPv4, options, providerName);
   try {
     vio.Connect();
   } catch (const SocketException& error) {
     EXPECT_FALSE(vio.Connected());
     return error.Message();
   }
-  std::string rest(100, '\0');
-  rest.resize(vio.Read(rest.data(), rest.size()));
-  return rest;
+  return Take(vio, 100);
 }
 
 const std::string kGranted = "\5\0\0\1\x7f\0\0\1\x0c\xea"s;
@@ -69,7 +68,7 @@ TEST(Proxy, Socks5) {
       {login, "10.0.0.7", {{"\5\2\0\2"s, "\5\2"s}, {"\1\2me\6secret", "\1\1"}}, "Socks access denided"},
       {plain, "10.0.0.7", {{"\5\1\0"s, "\5\0"s}, {connect, "\5\2\0\1"s}}, "Socks access denided [2]"},
       {plain, "10.0.0.7", {{"\5\1\0"s, "\5\0"s}, {connect, "\5\0\0\x9"s}}, "Unknown Socks address type [9]"},
-      {plain, "10.0.0.7", {{"\5\1\0"s, "\5"}}, "The proxy closed the connection"},
+      {plain, "10.0.0.7", {{"\5\1\0"s, "\5"}}, "The connection was closed during the proxy negotiation"},
   };
   for (const auto& c : cases) EXPECT_EQ(Play(c.exchanges, c.options, c.host), c.result);
 }
@@ -91,6 +90,11 @@ TEST(Proxy, Http) {
   EXPECT_EQ(Play({{plain, "HTTP/1.1 407 Who?\r\nVia: x\r\n\r\n"}}, {}, "db.far"), "HTTP error: 407 Who?\r\nVia: x");
   EXPECT_EQ(Play({{plain, "SSH-2.0-x\r\n\r\n"}}, {}, "db.far"), "Unknown HTTP version: SSH-2.0-x");
   EXPECT_EQ(Play({{plain, std::string(2000, 'x')}}, {}, "db.far"), "HTTP response is too large");
+  EXPECT_EQ(Play({{"CONNECT db.far:3306 HTTP/1.0\r\nUser-Agent: Us\r\n\r\n", "HTTP/1.0 200 OK\r\n\r\nhi"}}, {},
+                 "db.far", "Us"),
+            "hi");
+  EXPECT_EQ(Play({}, {}, "db.far:25 HTTP/1.0\r\nX: y"), "The host name has a line break in it");
+  EXPECT_EQ(Play({}, {}, "db.far", "Us\nX: y"), "The provider name has a line break in it");
 }
 
 TEST(Proxy, AHttpProxyMayBeForbidden) {
@@ -103,4 +107,41 @@ TEST(Proxy, AHttpProxyMayBeForbidden) {
   std::string text(6, '\0');
   EXPECT_EQ(vio.Read(text.data(), 6), 6u);
   EXPECT_EQ(text, "direct");
+}
+
+TEST(Proxy, OurSideOfSocks) {
+  const std::string greeting = "\5\1\0"s, welcome = "\5\0"s, granted4 = "\0\x5a\0\0\0\0\0\0"s;
+  const std::string granted5 = welcome + kGranted, request4 = "\4\1\x0c\xea\x0a\0\0\xc8"s;
+  const struct {
+    std::string request, result, answer;
+  } cases[] = {
+      {request4 + "me\0rest"s, "10.0.0.200:3306 rest", granted4},
+      {greeting + "\5\1\0\1\x0a\0\0\7\0\x50rest"s, "10.0.0.7:80 rest", granted5},
+      {"\5\2\1\2\5\1\0\3\6db.far\xff\xff"s, "db.far:65535 ", granted5},
+      {greeting + "\5\1\0\4"s + std::string(15, '\0') + "\xab\0\1"s, "0000:0000:0000:0000:0000:0000:0000:00AB:1 ",
+       granted5},
+      {request4 + std::string(1100, 'u'), "Socks request is too large", ""},
+      {"\4\2\0\1\1\1\1\1\0"s, "Unsupported Socks command type", ""},
+      {"\6\1", "Unknown Socks version", ""},
+      {"\5\1\1", "Unsupported Socks auth type", ""},
+      {greeting + "\4\1\0\1"s, "Unknown Socks version", welcome},
+      {greeting + "\5\3\0\1"s, "Unsupported Socks command type", welcome},
+      {greeting + "\5\1\0\2"s, "Unknown Socks address type", welcome},
+      {greeting + "\5\1\0\3\6db"s, "The connection was closed during the proxy negotiation", welcome},
+  };
+  for (const auto& c : cases) {
+    const auto [client, server] = TTcpPair();
+    Put(*client, c.request);
+    client->Shutdown();
+    std::string result;
+    result += MessageOf([&, &server = server] {
+      const auto [host, port] = server->ReadSocksRequest();
+      server->WriteSocksResponse("127.0.0.1", 3306);
+      result = host + ":" + std::to_string(port) + " " + Take(*server, 100);
+    });
+    server->Shutdown();
+    EXPECT_EQ(result, c.result);
+    EXPECT_EQ(Take(*client, 100), c.answer) << c.result;
+  }
+  EXPECT_EQ(MessageOf([] { TTcpPair().Server->WriteSocksResponse("127.0.0.1", 1); }), "Unknown Socks version");
 }

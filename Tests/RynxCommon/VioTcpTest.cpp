@@ -10,6 +10,7 @@
 #include <future>
 
 #include "Support/ScriptedServer.h"
+#include "Support/TcpPair.h"
 #include "Transport/VioPipe.h"
 
 using namespace rynx;
@@ -17,12 +18,6 @@ using namespace std::chrono_literals;
 using TClock = std::chrono::steady_clock;
 
 namespace {
-
-std::string Take(TZnVio& vio, size_t count) {
-  std::string text(count, '\0');
-  text.resize(vio.Read(text.data(), count));
-  return text;
-}
 
 std::string ConnectError(TZnVio& vio) {
   try {

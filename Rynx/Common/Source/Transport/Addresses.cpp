@@ -1,14 +1,46 @@
 #include "Transport/Addresses.h"
 
 #include <netdb.h>
+#include <netinet/in.h>
 
 #include <algorithm>
 #include <cstring>
 #include <memory>
 
+#include "Base/Text.h"
 #include "Transport/Vio.h"
 
 namespace rynx {
+
+namespace {
+
+// The bytes of an address and of its port, the more significant one first.
+std::pair<std::string_view, in_port_t> PartsOf(const sockaddr_storage& storage) {
+  const auto bytesOf = [](const auto& ip) { return std::string_view(reinterpret_cast<const char*>(&ip), sizeof ip); };
+  const auto& v4 = reinterpret_cast<const sockaddr_in&>(storage);
+  const auto& v6 = reinterpret_cast<const sockaddr_in6&>(storage);
+  if (storage.ss_family == AF_INET) return {bytesOf(v4.sin_addr), v4.sin_port};
+  if (storage.ss_family == AF_INET6) return {bytesOf(v6.sin6_addr), v6.sin6_port};
+  throw SocketException("Unknown socket error");
+}
+
+}  // namespace
+
+std::string TSocketAddress::IPBytes() const {
+  return std::string(PartsOf(Storage).first);
+}
+
+int32_t TSocketAddress::Port() const {
+  return ntohs(PartsOf(Storage).second);
+}
+
+std::string IPText(std::string_view bytes) {
+  if (bytes.size() == 4) return kelvorn::Join(bytes, ".", [](uint8_t byte) { return std::to_string(byte); });
+  std::string text;
+  for (size_t at = 0; at + 2 <= bytes.size(); at += 2)
+    text += kelvorn::Format(at == 0 ? "%.4X" : ":%.4X", kelvorn::LoadBigEndian<uint16_t>(&bytes[at]));
+  return text;
+}
 
 std::vector<TSocketAddress> ResolveHost(const std::string& host, int32_t port, TIPVersion version) {
   addrinfo hints{};

@@ -1,10 +1,11 @@
-// From the name of a host to the addresses to try.
+// The addresses of sockets, and those that the name of a host stands for.
 #pragma once
 
 #include <sys/socket.h>
 
 #include <cstdint>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "Transport/Options.h"
@@ -16,7 +17,15 @@ struct TSocketAddress {
   socklen_t Length;
 
   const sockaddr* Get() const { return reinterpret_cast<const sockaddr*>(&Storage); }
+  sockaddr* Get() { return reinterpret_cast<sockaddr*>(&Storage); }
+
+  // Of an IP address; for another kind they throw SocketException.
+  std::string IPBytes() const;  // as it travels: 4 or 16
+  int32_t Port() const;
 };
+
+// 4 bytes in dotted decimal; 16 as eight groups of four hexadecimal digits, none left out.
+std::string IPText(std::string_view bytes);
 
 // In the order in which to try them, at least one. Throws SocketException.
 std::vector<TSocketAddress> ResolveHost(const std::string& host, int32_t port, TIPVersion version);

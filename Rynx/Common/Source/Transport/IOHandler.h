@@ -40,6 +40,7 @@ class TZnVioHandler final : public TZnVioLayer {
   void Renegotiate() override;
 
  private:
+  bool CanReceiveAsync() const override { return false; }
   bool WaitForInput(int milliseconds) override { return Connected() && TZnVioLayer::WaitForInput(milliseconds); }
 
   std::string host_;

@@ -2,8 +2,12 @@
 #pragma once
 
 #include <algorithm>
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
+#include <functional>
+#include <memory>
+#include <mutex>
 #include <span>
 #include <string>
 #include <utility>
@@ -27,13 +31,18 @@ class SocketException : public kelvorn::Exception {
   int32_t code_;
 };
 
-// Belongs to one thread, apart from Abort. Time-outs are in seconds, 0 for none; they may change at any time.
+class TAsyncReceiveThread;
+
+// Belongs to one thread, apart from Abort and the asynchronous receive. Time-outs are in seconds, 0 for none; they
+// may change at any time.
 class TZnVio {
  public:
-  TZnVio() = default;
+  using TNotifyEvent = std::function<void(TZnVio& sender)>;
+
+  TZnVio();
   TZnVio(const TZnVio&) = delete;
   TZnVio& operator=(const TZnVio&) = delete;
-  virtual ~TZnVio() = default;
+  virtual ~TZnVio();
 
   // Throws SocketException. After Close a transport may be connected again.
   virtual void Connect() = 0;
@@ -80,7 +89,7 @@ class TZnVio {
   bool WaitForData(int milliseconds) { return next_ != end_ || WaitForInput(milliseconds); }
 
   // Why the last Read or Write came up short.
-  const std::string& LastError() const { return lastError_; }
+  std::string LastError() const;
   int32_t LastErrorCode() const { return lastErrorCode_; }
   // It was our own time-out: the connection itself may be well.
   bool TimedOut() const { return timedOut_; }
@@ -99,7 +108,35 @@ class TZnVio {
   const TDeadline& Deadline() const { return deadline_; }
   void SetDeadline(const TDeadline& deadline) { deadline_ = deadline; }
 
+  // The next Close calls the handler, once, when it has done its work; what the handler throws is dropped.
+  TNotifyEvent OnClose() const;
+  void SetOnClose(TNotifyEvent handler);
+
+  // Receiving on a thread of the transport's own, which is made on first use. Meanwhile the owner may write to a
+  // socket; a transport with a protocol of its own is left to the callbacks. When one of them throws, or the receive
+  // ends otherwise, the thread closes the transport.
+  //
+  // The callback is called when there is something to read. It calls EndReceive, which reads once into the buffer,
+  // and then BeginReceive for more. 0 bytes end the receive; a failure is thrown as SocketException.
+  void BeginReceive(std::span<uint8_t> buffer, std::function<void()> callback);
+  size_t EndReceive();
+  // The other way: OnAsyncReceive is called as long as there is something to read, or the stream's end to notice.
+  // When it has been switched off, no call is under way.
+  bool NonBlocking() const { return nonBlocking_; }
+  void SetNonBlocking(bool value);
+  TNotifyEvent OnAsyncReceive() const;
+  void SetOnAsyncReceive(TNotifyEvent handler);
+  // The thread ends the receive when it next wakes.
+  void StopAsync();
+
  protected:
+  // The frame of every Close: ends the receive thread, calls `close` and then OnClose. On the receive thread itself
+  // it aborts the transport instead, since the owner may be using what `close` frees; that is left to the owner's
+  // Close.
+  void CloseWith(const std::function<void()>& close);
+  bool IsClosedByReceiveThread() const { return isClosedByReceiveThread_; }
+  virtual bool CanReceiveAsync() const { return true; }
+
   // The end of a wait that begins now and has this time-out.
   TDeadline Within(int seconds) const { return Earlier(deadline_, TDeadline::OfSeconds(seconds)); }
 
@@ -107,12 +144,10 @@ class TZnVio {
   virtual size_t ReadNoWait(void* to, size_t count) = 0;
   virtual bool WaitForInput(int milliseconds) = 0;
 
-  void SetLastError(std::string text, int32_t code, bool timedOut = false) {
-    lastError_ = std::move(text);
-    lastErrorCode_ = code;
-    timedOut_ = timedOut;
+  void SetLastError(std::string text, int32_t code, bool timedOut = false);
+  void ClearLastError() {
+    if (hasError_) SetLastError({}, 0);
   }
-  void ClearLastError() { SetLastError({}, 0); }
   // Forgets what was read ahead: it belongs to the connection before.
   void DropBuffer() { next_ = end_ = buffer_; }
   // Before the switch to TLS: what was read ahead has come unprotected, and would be taken for the peer's own words.
@@ -121,7 +156,10 @@ class TZnVio {
   }
 
  private:
+  friend class TAsyncReceiveThread;
+
   size_t ReadBeyondBuffer(uint8_t* to, size_t count);
+  TAsyncReceiveThread& ReceiveThread();
 
   const uint8_t* next_ = buffer_;
   const uint8_t* end_ = buffer_;
@@ -129,9 +167,19 @@ class TZnVio {
   int receiveTimeout_ = 30;
   int sendTimeout_ = 0;
   TDeadline deadline_;
-  int32_t lastErrorCode_ = 0;
-  bool timedOut_ = false;
+
+  // What the owner shares with the receive thread. The lock is for the text and the handlers.
+  mutable std::mutex lock_;
   std::string lastError_;
+  std::atomic<int32_t> lastErrorCode_ = 0;
+  std::atomic<bool> timedOut_ = false;
+  std::atomic<bool> hasError_ = false;
+  TNotifyEvent onClose_;
+  TNotifyEvent onAsyncReceive_;
+  std::atomic<bool> nonBlocking_ = false;
+  std::atomic<bool> isClosedByReceiveThread_ = false;
+  std::unique_ptr<TAsyncReceiveThread> receiveThread_;
+
   uint8_t buffer_[32768];  // read ahead; never cleared
 };
 

@@ -5,6 +5,7 @@
 namespace rynx {
 
 void TZnVioLayer::Connect() {
+  if (IsClosedByReceiveThread()) Close();
   const TDeadlineScope connecting(*this, TDeadline::OfSeconds(ConnectionTimeout()));
   Release();
   DropBuffer();
@@ -21,13 +22,15 @@ void TZnVioLayer::Connect() {
 }
 
 void TZnVioLayer::Close() {
-  if (below_->Connected() && !IsInherited()) {
-    const TDeadlineScope leaving(*this, TDeadline::OfSeconds(1));
-    SayGoodbye();
-  }
-  Release();
-  Below().Close();
-  DropBuffer();
+  CloseWith([this] {
+    if (below_->Connected() && !IsInherited()) {
+      const TDeadlineScope leaving(*this, TDeadline::OfSeconds(1));
+      SayGoodbye();
+    }
+    Release();
+    Below().Close();
+    DropBuffer();
+  });
 }
 
 size_t TZnVioLayer::ReadNoWait(void* to, size_t count) {

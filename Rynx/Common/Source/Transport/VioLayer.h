@@ -19,7 +19,7 @@ class TZnVioLayer : public TZnVio {
   // Connects the link below and then opens the layer, both within the one connection time-out.
   void Connect() override;
   void Close() override;
-  bool Connected() const override { return below_->Connected(); }
+  bool Connected() const override { return below_->Connected() && !IsClosedByReceiveThread(); }
   void Abort() override { below_->Abort(); }
   void Shutdown() override { below_->Shutdown(); }
 

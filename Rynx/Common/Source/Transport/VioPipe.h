@@ -10,6 +10,7 @@ class TMySqlVioPipe : public TZnVioSocket {
   // A server that begins with "/" is the path of its socket. An empty one, ".", or another name for this machine
   // means the socket that MYSQL_UNIX_PORT names, or else the first usual one that exists.
   explicit TMySqlVioPipe(std::string server) : server_(std::move(server)) {}
+  ~TMySqlVioPipe() override { Close(); }
 
   void Connect() override;
 
