@@ -50,7 +50,7 @@ SQLRETURN GetHeaderField(TODBCObject& object, SQLSMALLINT field, SQLPOINTER valu
       Store<SQLLEN>(value, statement.RowCount);
       return SQL_SUCCESS;
     case SQL_DIAG_CURSOR_ROW_COUNT:
-      Store<SQLLEN>(value, statement.Cursor().RowCount());
+      Store<SQLLEN>(value, static_cast<SQLLEN>(statement.RecordSet().RecordCount()));
       return SQL_SUCCESS;
     case SQL_DIAG_DYNAMIC_FUNCTION:
       return ReturnCodeOf(text.Write("", length));

@@ -8,10 +8,11 @@ namespace {
 
 constexpr TStates kNoCursor(ssInactive, ssSqlParsed, ssPrepared, ssBoundParams, ssExecuted);
 
-// All cursors go forward only.
-void CheckFetch(const TODBCStatement& statement, SQLSMALLINT orientation) {
-  statement.CheckState(kAwaitingData, kNoCursor);
-  if (orientation != SQL_FETCH_NEXT) throw EODBCError(ssHY106);
+SQLRETURN FetchScroll(SQLHSTMT handle, SQLSMALLINT orientation, SQLLEN offset) {
+  return Call<TODBCStatement>(handle, [&](TODBCStatement& statement) {
+    statement.CheckState(kAwaitingData, kNoCursor);
+    return statement.Cursor().Fetch(orientation, offset);
+  });
 }
 
 SQLRETURN NoCursorNames(SQLHSTMT handle) {
@@ -21,24 +22,18 @@ SQLRETURN NoCursorNames(SQLHSTMT handle) {
 }  // namespace
 
 SQLRETURN SQL_API SQLFetch(SQLHSTMT handle) {
-  return Call<TODBCStatement>(handle, [](TODBCStatement& statement) {
-    CheckFetch(statement, SQL_FETCH_NEXT);
-    return statement.Cursor().Fetch();
-  });
+  return FetchScroll(handle, SQL_FETCH_NEXT, 0);
 }
 
-SQLRETURN SQL_API SQLFetchScroll(SQLHSTMT handle, SQLSMALLINT orientation, SQLLEN) {
-  return Call<TODBCStatement>(handle, [&](TODBCStatement& statement) {
-    CheckFetch(statement, orientation);
-    return statement.Cursor().Fetch();
-  });
+SQLRETURN SQL_API SQLFetchScroll(SQLHSTMT handle, SQLSMALLINT orientation, SQLLEN offset) {
+  return FetchScroll(handle, orientation, offset);
 }
 
-SQLRETURN SQL_API SQLExtendedFetch(SQLHSTMT handle, SQLUSMALLINT orientation, SQLLEN, SQLULEN* fetched,
+SQLRETURN SQL_API SQLExtendedFetch(SQLHSTMT handle, SQLUSMALLINT orientation, SQLLEN offset, SQLULEN* fetched,
                                    SQLUSMALLINT* statuses) {
   return Call<TODBCStatement>(handle, [&](TODBCStatement& statement) {
-    CheckFetch(statement, static_cast<SQLSMALLINT>(orientation));
-    return statement.Cursor().ExtendedFetch(fetched, statuses);
+    statement.CheckState(kAwaitingData, kNoCursor);
+    return statement.Cursor().ExtendedFetch(static_cast<SQLSMALLINT>(orientation), offset, fetched, statuses);
   });
 }
 
@@ -47,9 +42,13 @@ SQLRETURN SQL_API SQLGetData(SQLHSTMT handle, SQLUSMALLINT column, SQLSMALLINT c
   return Call<TODBCStatement>(handle, [&](TODBCStatement& statement) {
     statement.CheckState(TStates(ssInactive, ssNeedParamData, ssNeedColumnData),
                          TStates(ssSqlParsed, ssPrepared, ssBoundParams, ssExecuted, ssBoundColumns, ssFetched));
-    const auto values =
-        statement.State() == ssParamDataAvailable ? statement.Execution().Outputs() : statement.Cursor().CurrentRow();
-    return statement.Rowset().GetData(values, column, cType, buffer, capacity, length);
+    const bool isOutput = statement.State() == ssParamDataAvailable;
+    const bool hasBookmark = !isOutput && statement.UseBookmarks != ubOff;
+    if ((column == 0 && !hasBookmark) || column > statement.IRD().Count()) throw EODBCError(ss07009);
+    if (!buffer) throw EODBCError(ssHY009);
+    if (capacity < 0) throw EODBCError(ssHY090);
+    if (!isOutput) return statement.Cursor().GetData(column, cType, buffer, capacity, length);
+    return statement.Rowset().GetData(statement.Execution().Outputs(), column, cType, buffer, capacity, length);
   });
 }
 

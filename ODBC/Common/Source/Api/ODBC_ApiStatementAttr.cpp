@@ -75,7 +75,7 @@ void CheckConcurrency(S& statement, V value) {
 }
 
 void SetMaxRows(S& statement, V value) {
-  statement.MaxRows = value;
+  statement.RecordSet().MaxRows = value;
   if (statement.State() >= ssFetching) statement.Diagnostics().Add(ss01S02);
 }
 
@@ -147,7 +147,7 @@ using D = TODBCDescriptors;
 constexpr TAttribute kAttributes[] = {
     {SQL_ATTR_QUERY_TIMEOUT, [](S& s) { return s.QueryTimeout; },
      [](S& s, V value) { s.QueryTimeout = static_cast<SQLUINTEGER>(value); }},
-    {SQL_ATTR_MAX_ROWS, [](S& s) { return s.MaxRows; }, SetMaxRows},
+    {SQL_ATTR_MAX_ROWS, [](S& s) { return s.RecordSet().MaxRows; }, SetMaxRows},
     {SQL_ATTR_MAX_LENGTH, Nothing, [](S& s, V) { s.Diagnostics().Add(ss01S02); }},
     {SQL_ATTR_NOSCAN, Nothing, Ignore},
     {SQL_ATTR_METADATA_ID, [](S& s) -> V { return s.MetadataId; },

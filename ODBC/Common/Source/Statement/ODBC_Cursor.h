@@ -1,45 +1,56 @@
-// Where the application stands in a result, and how it moves on.
+// Where the application stands in a result, and how it moves about.
 #pragma once
 
-#include <span>
-#include <vector>
-
-#include "Data/Record.h"
-#include "Handles/ODBC_Platform.h"
+#include "Engine/MyRecordSet.h"
+#include "Statement/ODBC_Scroll.h"
 
 namespace odbc {
 
 class TODBCStatement;
 
+// A row of the rowset.
+struct TRowStatus {
+  rynx::TItem Item;  // 0: none
+  SQLUSMALLINT Status;
+
+  bool IsThere() const { return Item != 0 && Status != SQL_ROW_DELETED; }
+};
+
+// Rows of the rowset are counted from 0.
 class TODBCCursor {
  public:
-  explicit TODBCCursor(TODBCStatement& statement) : statement_(statement) {}
+  explicit TODBCCursor(TODBCStatement& statement);
 
   // Fills one rowset.
-  SQLRETURN Fetch();
+  SQLRETURN Fetch(SQLSMALLINT orientation, SQLLEN offset);
   // The same as ODBC 2.x knows it: with a rowset size and status values of its own.
-  SQLRETURN ExtendedFetch(SQLULEN* fetched, SQLUSMALLINT* statuses);
-  void Close() { rowsRead_ = rowsFetched_ = 0; }
+  SQLRETURN ExtendedFetch(SQLSMALLINT orientation, SQLLEN offset, SQLULEN* fetched, SQLUSMALLINT* statuses);
+  void Close();
 
-  // Empty when there is none.
-  std::span<const rynx::TWireValue> CurrentRow() const {
-    return rowsFetched_ ? currentRow_ : std::span<const rynx::TWireValue>();
-  }
-  // The current row's number in the rowset, counted from 1.
+  // Makes a row the current one. Throws HY109 when it is not there.
+  void SetToPosition(SQLULEN row);
+  // The current row's number in the result, counted from 1. Throws 24000 when there is none.
   SQLULEN GetPosition() const;
-  // Rows of the result that were fetched so far.
-  SQLLEN RowCount() const { return static_cast<SQLLEN>(rowsRead_); }
+  // Reads a column of the current row, or with 0 its bookmark.
+  SQLRETURN GetData(SQLUSMALLINT column, SQLSMALLINT cType, SQLPOINTER buffer, SQLLEN capacity, SQLLEN* length);
 
  private:
-  SQLRETURN Fetch(SQLULEN rowCount, SQLULEN* fetched, SQLUSMALLINT* statuses);
-  void KeepRow(bool withBytes);
+  SQLRETURN Fetch(const TScroll& scroll, SQLULEN* fetched, SQLUSMALLINT* statuses);
+  // Sets the record set before the new rowset; false when that lies outside the result.
+  bool Scroll(TScroll scroll);
+  rynx::TItem BookmarkOf(const TScroll& scroll) const;
+  // These two answer the row's status.
+  SQLUSMALLINT Deliver(rynx::TItem item, rynx::TRowValues values, SQLULEN row);
+  SQLUSMALLINT PutBookmark(rynx::TItem item, SQLULEN row);
+  // Throws 24000 or HY109.
+  rynx::TItem CurrentItem() const;
 
   TODBCStatement& statement_;
-  // The row that SQLGetData reads, and its bytes where the rowset has more rows.
-  std::vector<rynx::TWireValue> currentRow_;
-  rynx::TRecord keptRow_;
-  SQLULEN rowsRead_ = 0;     // of the result
-  SQLULEN rowsFetched_ = 0;  // in the current rowset
+  rynx::TMySQLRecordSet& records_;
+  TRowsetPlace place_;
+  std::vector<TRowStatus> rows_;  // as they were fetched
+  SQLULEN current_ = 0;
+  bool isExtended_ = false;  // the last fetch was SQLExtendedFetch
 };
 
 }  // namespace odbc

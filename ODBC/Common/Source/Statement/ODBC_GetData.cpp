@@ -5,10 +5,7 @@ namespace odbc {
 
 SQLRETURN TODBCRowset::GetData(std::span<const rynx::TWireValue> values, SQLUSMALLINT number, SQLSMALLINT cType,
                                SQLPOINTER buffer, SQLLEN capacity, SQLLEN* length) {
-  if (number == 0 || number > statement_.IRD().Count()) throw EODBCError(ss07009);
-  if (!buffer) throw EODBCError(ssHY009);
-  if (capacity < 0) throw EODBCError(ssHY090);
-  if (values.empty()) throw EODBCError(ss24000);
+  if (values.empty()) throw EODBCError(ssHY109);
 
   TGetDataType type{cType};
   if (const TAppDesc* bound = statement_.ARD().Record(number))

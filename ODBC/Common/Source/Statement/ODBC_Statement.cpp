@@ -55,16 +55,42 @@ void TODBCStatement::DescribeResult() {
   isDescribed_ = true;
 }
 
-void TODBCStatement::SetFields(const rynx::TMySqlFieldInfos& infos) {
+bool TODBCStatement::IsQuery() const {
+  return text_.Type == rynx::qtSelect && !text_.HasSeveralStatements && !execution_.IsProcedureCall();
+}
+
+rynx::TFieldContext TODBCStatement::FieldContext() const {
   rynx::TFieldContext context = Connection().FieldContext();
   context.IsShowStatement = text_.Type == rynx::qtCursor;
-  fields_ = rynx::DescribeFields(infos, context);
-  ird_.SetFields(&fields_);
+  return context;
+}
+
+void TODBCStatement::SetFields(const rynx::TMySqlFieldInfos& infos) {
+  records_.InitFields(infos, FieldContext());
+  ird_.SetFields(&Fields());
 }
 
 void TODBCStatement::OpenResult() {
   if (!command_.HasResult()) return;
-  SetFields(command_.Fields());
+  ird_.SetFields(nullptr);
+  isDescribed_ = false;
+  records_.Open(IsQuery() ? sql_ : std::string_view(), FieldContext(),
+                CursorType == ctForwardOnly ? rynx::fmUniDirectional : rynx::fmFetchAll);
+  if (CursorType > ctStatic) {
+    CursorType = ctStatic;
+    Diagnostics().Add(ss01S02);
+  }
+  OpenCursor();
+}
+
+void TODBCStatement::OpenRows(rynx::TMySQLFieldDescs fields, rynx::TMemData rows) {
+  SetSQL({});
+  records_.Open(std::move(fields), std::move(rows));
+  OpenCursor();
+}
+
+void TODBCStatement::OpenCursor() {
+  ird_.SetFields(&Fields());
   RowCount = -1;
   state_ = ssFetching;
 }
@@ -79,6 +105,7 @@ void TODBCStatement::LeaveResult() {
   isDescribed_ = false;
   rowset_.Close();
   cursor_.Close();
+  records_.Close();
   RowCount = -1;
   // A result that the driver made itself has no text to run again.
   state_ = sql_.empty() ? ssInactive : ssSqlParsed;

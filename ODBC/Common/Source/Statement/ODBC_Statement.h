@@ -71,9 +71,10 @@ class TODBCStatement : public TODBCObject {
 
   TODBCExecution& Execution() { return execution_; }
   TODBCCursor& Cursor() { return cursor_; }
-  const TODBCCursor& Cursor() const { return cursor_; }
   TODBCRowset& Rowset() { return rowset_; }
   rynx::TMySQLCommand& Command() { return command_; }
+  rynx::TMySQLRecordSet& RecordSet() { return records_; }
+  const rynx::TMySQLRecordSet& RecordSet() const { return records_; }
 
   // Takes a new text. Ends what is left of the one before.
   void SetSQL(std::string sql);
@@ -86,11 +87,12 @@ class TODBCStatement : public TODBCObject {
 
   // Makes sure that the IRD describes the result of a statement that is only prepared.
   void DescribeResult();
-  const rynx::TMySQLFieldDescs& Fields() const { return fields_; }
+  const rynx::TMySQLFieldDescs& Fields() const { return records_.Fields(); }
   void SetFields(const rynx::TMySqlFieldInfos& infos);
   // Opens the cursor on the result that the command stands at, if there is one.
   void OpenResult();
   // Opens a result that the driver makes itself, in place of the statement's text.
+  void OpenRows(rynx::TMySQLFieldDescs fields, rynx::TMemData rows);
   void OpenRows(std::span<const TCatalogColumn> columns, std::vector<TCatalogRow> rows);
   // Forgets the current result; those behind it still wait at the command.
   void LeaveResult();
@@ -104,7 +106,6 @@ class TODBCStatement : public TODBCObject {
 
   // The attributes of the statement.
   SQLULEN QueryTimeout;  // seconds; 0: none
-  SQLULEN MaxRows = 0;   // 0: all
   TCursorType CursorType = ctForwardOnly;
   TUseBookmarks UseBookmarks = ubOff;
   SQLPOINTER FetchBookmarkPtr = nullptr;
@@ -112,12 +113,17 @@ class TODBCStatement : public TODBCObject {
   bool MetadataId;
 
  private:
+  rynx::TFieldContext FieldContext() const;
+  // Whether the text is one query, and nothing else.
+  bool IsQuery() const;
+  void OpenCursor();
+
   TStatementState state_ = ssInactive;
 
   std::string sql_;
   rynx::TStatementText text_;
   rynx::TMySQLCommand command_;
-  rynx::TMySQLFieldDescs fields_;
+  rynx::TMySQLRecordSet records_{command_};
   bool isDescribed_ = false;  // the fields are those of the text, which has not run yet
 
   TAppDescriptors ownARD_, ownAPD_;

@@ -30,11 +30,6 @@ void TMySQLCommand::Execute(TMySqlPrepared& prepared, const TMySqlParams& params
   Take(connection_.Execute(prepared, params, Patience()));
 }
 
-void TMySQLCommand::Open(std::unique_ptr<TMySqlAnswer> answer) {
-  Close();
-  answer_ = std::move(answer);
-}
-
 bool TMySQLCommand::NextResult() {
   auto answer = std::move(answer_);
   if (!answer || !answer->NextResult()) return false;

@@ -26,8 +26,6 @@ class TMySQLCommand {
   // are passed over, their changed rows counted.
   void Execute(std::string_view sql);
   void Execute(TMySqlPrepared& prepared, const TMySqlParams& params);
-  // Stands at an answer that the driver has made itself.
-  void Open(std::unique_ptr<TMySqlAnswer> answer);
   // Moves on to the next result that has columns. False when there is none; the command is closed then.
   bool NextResult();
   // Gives up what is left of the results.
