@@ -57,6 +57,12 @@ cursor.executemany("INSERT INTO python (a, b) VALUES (?, ?)", [(i, f"text {i}") 
 found = cursor.execute("SELECT COUNT(*), MAX(b) FROM python WHERE b LIKE 'text%'").fetchone()
 assert tuple(found) == (1000, "text 999"), found
 
+# Arrays are sized by what the driver says of their parameters.
+cursor.execute("CREATE OR REPLACE TABLE types (a LONGTEXT, b DECIMAL(60,30))")
+rows = [("x" * 5000, decimal.Decimal("0.000123456789012345678901234567"))] * 2
+cursor.executemany("INSERT INTO types VALUES (?, ?)", rows)
+assert [tuple(found) for found in cursor.execute("SELECT * FROM types")] == rows
+
 assert "SELEC 1" in failure(lambda: cursor.execute("SELEC 1"))
 assert "Access denied" in failure(lambda: connect(PWD="wrong"))
 assert "Unknown host" in failure(lambda: connect(Server="no-such-host.invalid"))

@@ -73,6 +73,14 @@ TEST_F(ProcedureCall, GivesBackTheValueOfAFunction) {
   EXPECT_STREQ(result, "test");
 }
 
+TEST_F(ProcedureCall, GivesBackItsOutputsWhereQueriesGiveNoRows) {
+  Create("FUNCTION seven() RETURNS INT RETURN 7");
+  Client.Run("SET sql_select_limit = 0");
+  Bind(1, SQL_PARAM_OUTPUT, SQL_C_SLONG, SQL_INTEGER, &Number, 0, &NumberLength);
+  Statement.Execute("{? = call seven()}");
+  EXPECT_EQ(Number, 7);
+}
+
 TEST_F(ProcedureCall, GivesBackEveryType) {
   const struct {
     const char* type;

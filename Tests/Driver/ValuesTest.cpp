@@ -89,7 +89,9 @@ TEST_F(Values, Numbers) {
       {"INT", "12", SQL_C_NUMERIC, 19, numeric(12, 0), 19},
       {"INT", "-3", SQL_C_INTERVAL_DAY, 28, Raw(SQL_INTERVAL_STRUCT{SQL_IS_DAY, 1, {{3, 0}}}), 28},
       {"INT", "3", SQL_C_TYPE_DATE, 6, "", 6, "07006"},
-      {"TINYINT UNSIGNED", "200", SQL_C_TINYINT, 1, "\xC8", 1},
+      {"TINYINT UNSIGNED", "100", SQL_C_TINYINT, 1, "d", 1},
+      {"INT(5) ZEROFILL", "12", SQL_C_CHAR, 6, "12", 2},
+      {"DECIMAL(5,2) ZEROFILL", "0.5", SQL_C_CHAR, 7, "0.50", 4},
       {"BIGINT UNSIGNED", "18446744073709551615", SQL_C_UBIGINT, 8, Raw(UINT64_MAX), 8},
       {"BIGINT UNSIGNED", "18446744073709551615", SQL_C_CHAR, 21, "18446744073709551615", 20},
       {"YEAR", "2024", SQL_C_USHORT, 2, Raw(uint16_t{2024}), 2},
@@ -121,6 +123,21 @@ TEST_F(Values, Numbers) {
        "10000000000000000000000000000000000.5" + std::string(29, '0'), 66},
       {"DECIMAL(38,20)", "150", SQL_C_SLONG, 4, Raw(150), 4},
   });
+}
+
+TEST_F(Values, TakeTheSignOfTheirColumnOnlyThroughGetData) {
+  const TStatement statement(Client);
+  const std::string query = "SELECT CAST(4294967295 AS UNSIGNED)";
+  SQLUINTEGER number = 0;
+  statement.Execute(query);
+  statement.Fetch();
+  statement.Check(SQLGetData(statement.Handle(), 1, SQL_C_LONG, &number, 0, nullptr));
+  EXPECT_EQ(number, 4294967295u);
+  SQLCloseCursor(statement.Handle());
+
+  SQLBindCol(statement.Handle(), 1, SQL_C_LONG, &number, 0, nullptr);
+  statement.Execute(query);
+  EXPECT_EQ(FailureOf([&] { statement.Fetch(); }), "22003");
 }
 
 TEST_F(Values, DatesAndTimes) {
@@ -160,6 +177,7 @@ TEST_F(Values, TextsAndBytes) {
       {"VARCHAR(20)", "'é€😀'", SQL_C_WCHAR, 8, Wide(u"é€\xD83D"), 8, "01004", Wide(u"\xDE00")},
       {"VARCHAR(20)", "'customer'", SQL_C_CHAR, 5, "cust", 8, "01004", "omer"},
       {"VARCHAR(20)", "''", SQL_C_CHAR, 5, "", 0},
+      {"CHAR(0)", "''", SQL_C_CHAR, 10, "", 0},
       {"CHAR(5)", "'é'", SQL_C_CHAR, 10, "é    ", 6},
       {"CHAR(5)", "'é'", SQL_C_WCHAR, 12, Wide(u"é    "), 10},
       {"ENUM('small','medium')", "'small'", SQL_C_CHAR, 10, "small", 5},

@@ -57,13 +57,14 @@ TEST_F(Describe, TellsTheSizesOfEveryType) {
       {"DATETIME(6)", "datetime", SQL_TYPE_TIMESTAMP, 26, 26, 16, 0, 6, true},
       {"TIMESTAMP", "timestamp", SQL_TYPE_TIMESTAMP, 19, 19, 16, 0, 0, true},
       {"YEAR", "year", SQL_SMALLINT, 4, 5, 2, 4, 0, true},
-      {"CHAR(5)", "char", SQL_CHAR, 5, 5, 20, 0, 0, true},
-      {"VARCHAR(100)", "varchar", SQL_VARCHAR, 100, 100, 400, 0, 0, true},
+      {"CHAR(5)", "char", SQL_CHAR, 5, 20, 20, 0, 0, true},
+      {"VARCHAR(100)", "varchar", SQL_VARCHAR, 100, 400, 400, 0, 0, true},
+      {"VARCHAR(0)", "varchar", SQL_VARCHAR, 65530, 262120, 262120, 0, 0, true},
       {"VARBINARY(50)", "varbinary", SQL_VARBINARY, 50, 100, 50, 0, 0, true},
       {"TEXT", "text", SQL_LONGVARCHAR, 65535, 65535, 262140, 0, 0, true},
       {"LONGTEXT", "longtext", SQL_LONGVARCHAR, 1073741823, 1073741823, 2147483647, 0, 0, true},
       {"LONGBLOB", "longblob", SQL_LONGVARBINARY, 2147483647, 2147483647, 2147483647, 0, 0, true},
-      {"ENUM('small','medium')", "enum", SQL_VARCHAR, 6, 6, 24, 0, 0, true},
+      {"ENUM('small','medium')", "enum", SQL_VARCHAR, 6, 24, 24, 0, 0, true},
   };
   std::string columns;
   for (const auto& c : cases) columns += ", c" + std::to_string(&c - cases) + " " + c.declaration;
@@ -174,7 +175,7 @@ TEST_F(Describe, TakesParametersOfUnknownTypeForTexts) {
     SQLSMALLINT type;
     SQLULEN size;
     SQLSMALLINT digits;
-  } expected[] = {{SQL_WVARCHAR, 2000, 10}, {SQL_DECIMAL, 12, 2}, {SQL_TYPE_TIMESTAMP, 23, 3}};
+  } expected[] = {{SQL_WVARCHAR, 0, 30}, {SQL_DECIMAL, 12, 2}, {SQL_TYPE_TIMESTAMP, 23, 3}};
   for (SQLUSMALLINT number = 1; number <= 3; ++number) {
     SQLSMALLINT type, digits, nullable;
     SQLULEN size;

@@ -117,8 +117,8 @@ TEST(Settings, ABadKeywordCostsOnlyItself) {
       {"Port=abc", "Invalid connection parameter or value:\r\n  Port=abc\r\n'abc' is not a valid integer value"},
       {"Port=99999999999",
        "Invalid connection parameter or value:\r\n  Port=99999999999\r\n'99999999999' is not a valid integer value"},
-      {"UseHttp=yes",
-       "Invalid connection parameter or value:\r\n  Use Http=yes\r\n'yes' is not a valid boolean value"},
+      {"Compress=yes",
+       "Invalid connection parameter or value:\r\n  Compress=yes\r\n'yes' is not a valid boolean value"},
       {"ODBCBehavior=4", "Invalid connection parameter or value:\r\n  ODBC Behavior=4\r\nInvalid ODBC version"},
       {"=x", "Connection parameter name missing"},
       {"FOO=1;User  ID=x", ""},
@@ -134,7 +134,7 @@ TEST(Settings, ABadKeywordCostsOnlyItself) {
 
 // To go on would mean to go on without encryption, or without the checks that were asked for.
 TEST(Settings, ABadSecurityKeywordEndsTheConnect) {
-  for (const char* bad : {"Use SSL=yes", "Use SSH=on", "SSH Port=x", "Ignore Server Certificate Validity=no",
-                          "Protocol=SSL", "Protocol=mpTLS"})
+  for (const char* bad : {"Use SSL=yes", "Use SSH=on", "UseHttp=yes", "SSH Port=x",
+                          "Ignore Server Certificate Validity=no", "Protocol=SSL", "Protocol=mpTLS"})
     EXPECT_THROW(TRead{bad}, EODBCError) << bad;
 }

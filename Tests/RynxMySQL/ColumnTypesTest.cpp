@@ -57,7 +57,7 @@ TEST(ColumnTypes, FollowTheServersDescription) {
       {{mtBlob, 65535, kBinary, ffBinary}, dbBlob, dtBlob, dtBlob, 65535, 0},
       {{mtBlob, 262140, kUtf8}, dbText, dtMemo, dtWideMemo, 65535, 0},
       {{mtBlob, 0xFFFFFFFF, kUtf8}, dbLongText, dtMemo, dtWideMemo, 0x3FFFFFFF, 0},
-      {{mtNull, 0}, dbVarchar, dtAStr, dtWStr, 0, 0},
+      {{mtNull, 0}, dbVarchar, dtAStr, dtWStr, 65530, 0},
       // The longest texts and byte strings of expressions may be any length.
       {{mtVarString, 65535, kUtf8, 0, 0, ""}, dbVarchar, dtMemo, dtWideMemo, 16383, 0},
       {{mtVarString, 65535, kBinary, ffBinary, 0, ""}, dbVarbinary, dtBlob, dtBlob, 65535, 0},

@@ -33,7 +33,7 @@ void SetSizes(TIPDesc& record, SQLULEN columnSize, SQLSMALLINT decimalDigits, SQ
     const bool isDecimal = type == SQL_DECIMAL || type == SQL_NUMERIC;
     constexpr SQLULEN kMostDigits = 64;
     record.SetPrecision(static_cast<SQLSMALLINT>(isDecimal ? columnSize : std::min(columnSize, kMostDigits)));
-    record.SetScale(decimalDigits & kScaleBits);
+    record.SetScale(decimalDigits < 0 ? 0 : decimalDigits & kScaleBits);  // some give -1 for "does not apply"
   } else if (type == SQL_CHAR || type == SQL_VARCHAR) {
     record.SetLengths(length, capacity);
   } else {

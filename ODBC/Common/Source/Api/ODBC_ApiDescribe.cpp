@@ -3,7 +3,6 @@
 #include "Descriptors/ODBC_DescFields.h"
 #include "Handles/ODBC_Connection.h"
 #include "Values/ODBC_Text.h"
-#include "Values/ODBC_TypeInfo.h"
 
 using namespace odbc;
 
@@ -108,8 +107,9 @@ SQLRETURN SQL_API SQLColAttribute(SQLHSTMT handle, SQLUSMALLINT number, SQLUSMAL
   return ColumnAttribute(handle, number, field, {static_cast<SQLCHAR*>(text), capacity, luBytes}, length, value);
 }
 
-// Texts take any number; some applications cut theirs to the digits behind the point that are announced here.
-constexpr SQLSMALLINT kDigitsOfTexts = 10;
+// Texts take any number, but some applications allow theirs only the digits behind the point that are announced here:
+// as many as a DECIMAL of every server can have.
+constexpr SQLSMALLINT kDigitsOfTexts = 30;
 
 SQLRETURN SQL_API SQLDescribeParam(SQLHSTMT handle, SQLUSMALLINT number, SQLSMALLINT* type, SQLULEN* size,
                                    SQLSMALLINT* digits, SQLSMALLINT* nullable) {
@@ -119,9 +119,10 @@ SQLRETURN SQL_API SQLDescribeParam(SQLHSTMT handle, SQLUSMALLINT number, SQLSMAL
     // The application may have shortened the descriptor: Change brings the record back.
     TIPDesc& parameter = statement.IPD().Change(number);
     if (parameter.ConciseType() == SQL_UNKNOWN_TYPE) {
-      // The server does not tell the types of parameters. Any value can travel as a text.
+      // The server does not tell the types of parameters. Any value can travel as a text, and its size is unknown:
+      // applications would bind one that we made up, and be held to it.
       parameter.SetConciseType(SQL_WVARCHAR);
-      parameter.SetLength(GetMaxColumnSize(SQL_WVARCHAR));
+      parameter.SetLength(0);
     }
     const SQLSMALLINT conciseType = parameter.ConciseType();
     Answer(type, GetConciseTypeByVer(conciseType, statement.Connection().Behavior()));

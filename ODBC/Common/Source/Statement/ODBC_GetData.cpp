@@ -19,7 +19,8 @@ SQLRETURN TODBCRowset::GetData(std::span<const rynx::TWireValue> values, SQLUSMA
   getDataReaders_.resize(statement_.Fields().size());
   auto& [readType, reader] = getDataReaders_[number - 1u];
   if (readType != type) {
-    reader = TColumnReader(statement_.Fields()[number - 1u], type.CType, type.Precision, type.Scale,
+    const rynx::TMySQLFieldDesc& field = statement_.Fields()[number - 1u];
+    reader = TColumnReader(field, WithSignOf(field.DataType, type.CType), type.Precision, type.Scale,
                            statement_.Connection().Formats());
     readType = type;
   }

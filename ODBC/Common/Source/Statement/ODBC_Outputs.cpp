@@ -11,7 +11,10 @@ bool TODBCExecution::StandsAtOutputs() const {
 
 void TODBCExecution::StoreOutputs(SQLULEN set) {
   statement_.SetFields(command_.Fields());
-  command_.Fetch();
+  if (!command_.Fetch()) {
+    LeaveOutputs();
+    throw EODBCError(ssHY000, "The server did not send the values of the output parameters");
+  }
   const TAppDescriptors& buffers = statement_.APD();
   TODBCRowset& rowset = statement_.Rowset();
   TSQLState worst = ssSuccess;

@@ -71,7 +71,7 @@ std::string TProcedureCall::SQL(const TIPDescriptors& parameters, std::span<cons
     preparation += "; ";
   }
   call.append(arguments_, start);
-  return preparation + call + (hasOutput ? query : "");
+  return preparation + call + (hasOutput ? query + " LIMIT 1" : "");  // whatever sql_select_limit says
 }
 
 bool TProcedureCall::IsOutput(const rynx::TMySqlFieldInfos& fields) const {

@@ -17,14 +17,9 @@ namespace odbc {
 using kelvorn::Store;
 using namespace rynx;
 
-namespace {
-
-// Integer C types without a sign of their own take that of the column.
-SQLSMALLINT ResolveCType(SQLSMALLINT cType, const TMySQLFieldDesc& field) {
-  const bool isUnsigned = field.DataType >= dtUInt8 && field.DataType <= dtUInt64;
+SQLSMALLINT WithSignOf(TDataType type, SQLSMALLINT cType) {
+  const bool isUnsigned = type >= dtUInt8 && type <= dtUInt64;
   switch (cType) {
-    case SQL_C_DEFAULT:
-      return ConvertInternalTypeToCType(field.DataType);
     case SQL_C_TINYINT:
       return isUnsigned ? SQL_C_UTINYINT : SQL_C_STINYINT;
     case SQL_C_SHORT:
@@ -37,8 +32,6 @@ SQLSMALLINT ResolveCType(SQLSMALLINT cType, const TMySQLFieldDesc& field) {
       return cType;
   }
 }
-
-}  // namespace
 
 TSQLState StateOf(rynx::TConvertStatus status) {
   using namespace rynx;
@@ -175,7 +168,10 @@ struct TColumnReaders {
 
 TColumnReader::TColumnReader(const TMySQLFieldDesc& field, SQLSMALLINT cType, SQLSMALLINT precision,
                              SQLSMALLINT scale, const TFormatSettings& formats)
-    : cType_(ResolveCType(cType, field)), precision_(precision), scale_(scale), formats_(&formats) {
+    : cType_(cType == SQL_C_DEFAULT ? ConvertInternalTypeToCType(field.DataType) : WithSignOf(dtInt64, cType)),
+      precision_(precision),
+      scale_(scale),
+      formats_(&formats) {
   fixedSize_ = GetDefBufferSize(cType_);
   fixed_ = TColumnReaders::FindDirect(field, cType_);
   if (fixed_) return;

@@ -22,6 +22,10 @@ struct TPieces {
 // The condition that a conversion's outcome is reported as.
 TSQLState StateOf(rynx::TConvertStatus status);
 
+// Gives an integer C type that has no sign of its own that of a column's type. Only SQLGetData does so: bound buffers
+// of these types are signed.
+SQLSMALLINT WithSignOf(rynx::TDataType type, SQLSMALLINT cType);
+
 class TColumnReader {
  public:
   // Reads nothing until it is given a column.

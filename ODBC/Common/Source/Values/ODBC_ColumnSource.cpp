@@ -63,6 +63,12 @@ struct TColumnValues {
     return source.made_.assign(value).append(source.field_->Length - characters, ' ');
   }
 
+  // ZEROFILL is only a way to show a number.
+  static std::string_view DropZeroFill(std::string_view value, TColumnSource&) {
+    while (value.size() > 1 && value[0] == '0' && kelvorn::IsDigit(value[1])) value.remove_prefix(1);
+    return value;
+  }
+
   static std::string_view ShowBits(std::string_view value, TColumnSource& source) {
     return source.made_ = std::to_string(static_cast<uint64_t>(ReadBits(value)));
   }
@@ -97,8 +103,10 @@ struct TColumnValues {
 
   static TRead FindText(const TMySQLFieldDesc& field, const TFormatSettings& formats) {
     // MariaDB's inet4 and inet6 seem to be CHAR, but unsigned. Their texts have no fixed length.
-    if (field.DBType == dbChar && !field.IsUnsigned) return &Pad;
+    constexpr uint32_t kLongestChar = 255;  // whatever a column claims
+    if (field.DBType == dbChar && !field.IsUnsigned) return field.Length <= kLongestChar ? &Pad : nullptr;
     if (field.DBType == dbBit) return &ShowBits;
+    if (field.IsUnsigned && (IsInteger(field.DataType) || field.DataType == dtDecimal)) return &DropZeroFill;
     switch (field.DataType) {
       case dtSingle:
         return &ShowSingle;

@@ -4,6 +4,7 @@
 #include <charconv>
 #include <limits>
 
+#include "Base/Bytes.h"
 #include "SQL/Lexer.h"
 
 namespace odbc {
@@ -122,6 +123,12 @@ bool ReadLiteral(std::string_view text, TInterval& to) {
 }
 
 }  // namespace
+
+TInterval LoadInterval(const void* buffer, TDataType type) {
+  auto value = kelvorn::Load<TInterval>(buffer);
+  value.Type = IntervalTypeOf(type);
+  return value;
+}
 
 TConvertStatus ConvertInterval(std::string_view literal, TInterval& to) {
   if (ReadLiteral(literal, to)) return csSuccess;

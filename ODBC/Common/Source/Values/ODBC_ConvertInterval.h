@@ -20,6 +20,13 @@ struct TInterval {
 };
 static_assert(sizeof(TInterval) == sizeof(SQL_INTERVAL_STRUCT));
 
+constexpr int32_t IntervalTypeOf(rynx::TDataType type) {
+  return static_cast<int32_t>(type) - static_cast<int32_t>(rynx::dtIntervalYear) + SQL_IS_YEAR;
+}
+
+// The value in a buffer of that type. Applications may leave anything in the structure's own Type.
+TInterval LoadInterval(const void* buffer, rynx::TDataType type);
+
 // ConvertInterval makes an interval of the type that `to` names already: of the value or, where it has no room for
 // all of it, of the best that remains. The status says what was lost.
 

@@ -30,8 +30,7 @@ constexpr auto NewValue() {
   if constexpr (Type == dtNumeric || Type == dtDecimal) return TNumeric{};
   if constexpr (Type == dtODBCGuid) return TGuid{};
   if constexpr (Type == dtBit) return uint8_t{};
-  if constexpr (IsInterval(Type))
-    return TInterval{static_cast<int>(Type) - static_cast<int>(dtIntervalYear) + SQL_IS_YEAR};
+  if constexpr (IsInterval(Type)) return TInterval{IntervalTypeOf(Type)};
 }
 
 // Texts come in UTF-8.
@@ -41,10 +40,10 @@ decltype(auto) ReadValue(const TConvertInfo& info) {
     return TUtf8Text(ReadSource<Type>(info));
   } else if constexpr (!IsODBC(Type)) {
     return ReadSource<Type>(info);
+  } else if constexpr (IsInterval(Type)) {
+    return LoadInterval(info.Source, Type);
   } else {
-    auto value = kelvorn::Load<decltype(NewValue<Type>())>(info.Source);
-    if constexpr (IsInterval(Type)) value.Type = NewValue<Type>().Type;  // applications may leave it out
-    return value;
+    return kelvorn::Load<decltype(NewValue<Type>())>(info.Source);
   }
 }
 

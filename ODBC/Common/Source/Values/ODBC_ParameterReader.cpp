@@ -150,6 +150,7 @@ size_t TParameterReader::SizeOf(const void* data, SQLLEN length) const {
 }
 
 TSQLState TParameterReader::Read(const void* data, size_t size, TParamValue& value) {
+  if (from_ == dtWStr && size % sizeof(char16_t) != 0) return ssHY090;
   if (to_ == dtODBCTime && (from_ == dtAStr || from_ == dtWStr)) {
     value = ValueOf(from_, data, size);
     if (IsServerTime(std::get<TTextValue>(value).Text)) return ssSuccess;
@@ -235,7 +236,7 @@ TParamValue TParameterReader::ValueOf(TDataType type, const void* data, size_t s
       return TBytesValue{bytes};
     default:
       // The server has no type for intervals: it takes them as in INTERVAL '30:05' HOUR_MINUTE.
-      if (IsInterval(type)) return TTextValue{scratch_ = IntervalToFields(Load<TInterval>(data))};
+      if (IsInterval(type)) return TTextValue{scratch_ = IntervalToFields(LoadInterval(data, type))};
       return TTextValue{bytes};
   }
 }

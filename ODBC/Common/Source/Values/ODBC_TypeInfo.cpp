@@ -134,6 +134,7 @@ TCatalogRow RowOf(const TODBCTypeInfo& info, int odbcVersion) {
 }
 
 // Types whose values differ in length: the length that counts where none is declared, and what a unit of it takes.
+// Many applications size their buffers by the display size, as if it counted bytes: a character may take four.
 constexpr struct TTextSize {
   SQLSMALLINT Type;
   SQLLEN Longest;
@@ -141,8 +142,8 @@ constexpr struct TTextSize {
   SQLLEN DisplayPerUnit;
   SQLLEN Extra = 0;  // for a sign and a point
 } kTextSizes[] = {
-    {SQL_UNKNOWN_TYPE, kLongest, 0, 1},     {SQL_CHAR, 2000, 4, 1},     {SQL_VARCHAR, 2000, 4, 1},
-    {SQL_LONGVARCHAR, kLongest, 4, 1},      {SQL_WCHAR, 2000, 2, 1},    {SQL_WVARCHAR, 2000, 2, 1},
+    {SQL_UNKNOWN_TYPE, kLongest, 0, 1},     {SQL_CHAR, 2000, 4, 4},     {SQL_VARCHAR, 2000, 4, 4},
+    {SQL_LONGVARCHAR, kLongest, 4, 1},      {SQL_WCHAR, 2000, 4, 4},    {SQL_WVARCHAR, 2000, 4, 4},
     {SQL_WLONGVARCHAR, kLongest / 2, 2, 1}, {SQL_BINARY, 2000, 1, 2},   {SQL_VARBINARY, 2000, 1, 2},
     {SQL_LONGVARBINARY, kLongest, 1, 2},    {SQL_NUMERIC, 19, 1, 1, 2}, {SQL_DECIMAL, 19, 1, 1, 2},
 };

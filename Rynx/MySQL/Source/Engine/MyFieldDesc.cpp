@@ -8,6 +8,7 @@ namespace rynx {
 namespace {
 
 constexpr uint32_t kLongestVarchar = 65535;
+constexpr uint32_t kUnknownTextLength = 65530;
 
 // The server counts bytes of the connection's character set.
 uint32_t LengthOf(const TMySqlFieldInfo& info, const TFieldContext& context) {
@@ -67,6 +68,8 @@ TMySQLFieldDesc Describe(const TMySqlFieldInfo& info, const TFieldContext& conte
   field.SubDataType = GetSubDataType(field.DBType, field.Length);
   field.Scale = ScaleOf(info, field.DBType);
   if (context.IsShowStatement) field.Length = LengthInShow(field, info.Length);
+  if (field.Length == 0 && (field.DataType == dtAStr || field.DataType == dtWStr) && field.DBType != dbJSON)
+    field.Length = kUnknownTextLength;
 
   field.IsUnsigned = info.Flags & ffUnsigned;
   field.IsAutoIncrement = info.Flags & ffAutoIncrement;
