@@ -23,4 +23,10 @@ std::string GetOwnModuleFolder() {
   return path.substr(0, path.rfind('/') + 1);
 }
 
+TSharedLibrary::TSharedLibrary(const std::string& name) : handle_(dlopen(name.c_str(), RTLD_NOW)) {}
+
+void* TSharedLibrary::FindSymbol(const char* name) const {
+  return handle_ ? dlsym(handle_, name) : nullptr;
+}
+
 }  // namespace kelvorn
