@@ -48,6 +48,22 @@ TEST(ConnectionString, SplitsIntoPairs) {
   for (const auto& c : cases) EXPECT_EQ(Parsed(c.text), c.pairs) << c.text;
 }
 
+TEST(ConnectionString, RefusesARepeatedNameWhereAsked) {
+  EXPECT_EQ(ParseConnectionString("Port=1;;a=2;;", false).size(), 2u);
+  EXPECT_THROW(ParseConnectionString("Port=1;a=2;PORT=3", false), EConnectionStringError);
+}
+
+TEST(ConnectionString, ReadsNumbersAsPeopleWriteThem) {
+  int32_t number = 0;
+  bool truth = false;
+  ReadValue("+5", number);
+  ReadValue("1.0", truth);
+  EXPECT_EQ(number, 5);
+  EXPECT_TRUE(truth);
+  EXPECT_THROW(ReadValue("2147483648", number), kelvorn::Exception);
+  EXPECT_THROW(ReadValue("yes", truth), kelvorn::Exception);
+}
+
 TEST(ConnectionString, WrittenValuesReadBack) {
   const TKeywordValues values = {
       {"plain", "two words"}, {"a", "x;y"},   {"b", "x=y"}, {"c", "say \"hi\""}, {"d", "{x}"},  {"e", "}}"},

@@ -26,6 +26,9 @@ struct TODBCSettings : rynx::TMySQLSettings {
   bool ReadOnly = false;
 };
 
+// Those that come on top of MySQLKeywords().
+std::span<const rynx::TKeyword<TODBCSettings>> ODBCKeywords();
+
 // Reads the values into the settings; of a keyword given twice the later one stays. A bad value or an unknown keyword
 // costs that keyword alone and is recorded as 01S00. Throws when the connection could lose its encryption by that.
 void ReadKeywords(const rynx::TKeywordValues& keywords, TODBCSettings& settings, TDiagnostics& diagnostics);

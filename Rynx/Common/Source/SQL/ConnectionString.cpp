@@ -1,9 +1,9 @@
 #include "SQL/ConnectionString.h"
 
 #include <algorithm>
-#include <charconv>
-#include <optional>
+#include <utility>
 
+#include "Data/NumberText.h"
 #include "SQL/Quotes.h"
 
 namespace rynx {
@@ -37,23 +37,18 @@ std::string_view TakeUntil(std::string_view& text, size_t end) {
   return taken;
 }
 
-std::optional<int32_t> ParseInteger(std::string_view text) {
-  int32_t number = 0;
-  const char* const textEnd = text.data() + text.size();
-  const auto [end, error] = std::from_chars(text.data(), textEnd, number);
-  if (error != std::errc() || end != textEnd) return std::nullopt;
-  return number;
-}
-
 }  // namespace
 
-TKeywordValues ParseConnectionString(std::string_view text) {
+TKeywordValues ParseConnectionString(std::string_view text, bool allowDuplicate) {
   TKeywordValues pairs;
   while (!text.empty()) {
     const size_t nameEnd = std::min(text.find_first_of("=;"), text.size());
     const bool hasValue = text.substr(nameEnd).starts_with('=');
     const std::string_view name = Trim(TakeUntil(text, nameEnd));
     const std::string_view value = hasValue ? TakeUntil(text, EndOfValue(text)) : std::string_view();
+    const auto isSame = [name](const TKeywordValue& pair) { return EqualsNoCase(pair.Name, name); };
+    if (!allowDuplicate && std::ranges::any_of(pairs, isSame))
+      throw EConnectionStringError(Format("Connection parameter can't be added twice: %s", name));
     if (hasValue || !name.empty()) pairs.push_back({std::string(name), UnquoteValue(value)});
   }
   return pairs;
@@ -83,18 +78,15 @@ void ReadValue(std::string_view text, std::string& value) {
 }
 
 void ReadValue(std::string_view text, int32_t& value) {
-  const auto number = ParseInteger(text);
-  if (!number) throw Exception(Format("'%s' is not a valid integer value", text));
-  value = *number;
+  const auto number = TextToInt64(text);
+  if (!number || !std::in_range<int32_t>(*number)) throw Exception(Format("'%s' is not a valid integer value", text));
+  value = static_cast<int32_t>(*number);
 }
 
 void ReadValue(std::string_view text, bool& value) {
-  if (const auto number = ParseInteger(text))
-    value = *number != 0;
-  else if (EqualsNoCase(text, "True") || EqualsNoCase(text, "False"))
-    value = EqualsNoCase(text, "True");
-  else
-    throw Exception(Format("'%s' is not a valid boolean value", text));
+  const auto truth = TextToBool(text);
+  if (!truth) throw Exception(Format("'%s' is not a valid boolean value", text));
+  value = *truth;
 }
 
 size_t FindValueName(std::string_view text, const TValueNames& names) {

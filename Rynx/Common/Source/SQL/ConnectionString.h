@@ -11,6 +11,7 @@
 
 #include "Base/Errors.h"
 #include "Base/Text.h"
+#include "SQL/PropertyCodes.h"
 #include "SQL/ScrambledPassword.h"
 
 namespace rynx {
@@ -23,9 +24,9 @@ struct TKeywordValue {
 using TKeywordValues = std::vector<TKeywordValue>;
 
 // Splits at each ";", and there at the first "=". A value that begins with "{" or a double quote runs to the closing
-// one and may hold any character; a doubled closing one in it stands for itself. Never fails: a value without a name
-// has an empty name, a name without "=" an empty value.
-TKeywordValues ParseConnectionString(std::string_view text);
+// one and may hold any character; a doubled closing one in it stands for itself. A value without a name has an empty
+// name, a name without "=" an empty value. Only a name that comes again and may not is an EConnectionStringError.
+TKeywordValues ParseConnectionString(std::string_view text, bool allowDuplicate = true);
 
 // A value out of its braces or double quotes. Others stay as they are.
 std::string UnquoteValue(std::string_view value);
@@ -78,11 +79,15 @@ requires std::is_enum_v<TEnum> std::string WriteValue(TEnum value) {
   return std::string(NamesOf(value).Names[static_cast<size_t>(value)]);
 }
 
-template <class TSettings>
-struct TKeyword {
+enum class TKeywordKind : uint8_t { kkText, kkPassword, kkInteger, kkBoolean, kkChoice };
+using enum TKeywordKind;
+
+// What a keyword is, whatever settings it belongs to.
+struct TConnectionStringParam {
+  TPropertyCode Code;
   std::array<std::string_view, 6> Names;  // the first one is written; all are read, in any letter case
-  void (*Read)(std::string_view text, TSettings& settings);
-  std::string (*Write)(const TSettings& settings);
+  TKeywordKind Kind = kkText;
+  std::span<const std::string_view> Choices = {};
   bool IsSecurity = false;  // a value that does not convert ends the connect
 
   bool IsNamed(std::string_view name) const {
@@ -90,6 +95,12 @@ struct TKeyword {
       if (!known.empty() && kelvorn::EqualsNoCase(known, name)) return true;
     return false;
   }
+};
+
+template <class TSettings>
+struct TKeyword : TConnectionStringParam {
+  void (*Read)(std::string_view text, TSettings& settings);
+  std::string (*Write)(const TSettings& settings);
 };
 
 // The setting that a path of members leads to.
@@ -103,30 +114,44 @@ TSettings OwnerOf(TMember TSettings::*);
 
 // A row of a keyword table, for the setting at the end of the path: <&TMySettings::SSL, &TSSLOptions::CA>.
 template <auto First, auto... Rest>
-constexpr auto Keyword(auto... names) {
+constexpr auto Keyword(TPropertyCode code, auto... names) {
   using TSettings = decltype(OwnerOf(First));
-  return TKeyword<TSettings>{
-      {names...},
+  using TValue = std::remove_reference_t<decltype(SettingAt<First, Rest...>(std::declval<TSettings&>()))>;
+  TKeyword<TSettings> keyword{
+      {code, {names...}},
       [](std::string_view text, TSettings& settings) { ReadValue(text, SettingAt<First, Rest...>(settings)); },
       [](const TSettings& settings) { return WriteValue(SettingAt<First, Rest...>(settings)); }};
+  if constexpr (std::is_integral_v<TValue>) keyword.Kind = std::is_same_v<TValue, bool> ? kkBoolean : kkInteger;
+  if constexpr (std::is_enum_v<TValue>) {
+    keyword.Kind = kkChoice;
+    keyword.Choices = NamesOf(TValue()).Names;
+  }
+  return keyword;
 }
 
 template <auto... Members>
-constexpr auto SecurityKeyword(auto... names) {
-  auto keyword = Keyword<Members...>(names...);
+constexpr auto SecurityKeyword(TPropertyCode code, auto... names) {
+  auto keyword = Keyword<Members...>(code, names...);
   keyword.IsSecurity = true;
   return keyword;
 }
 
 template <auto First, auto... Rest>
-constexpr auto PasswordKeyword(auto... names) {
+constexpr auto PasswordKeyword(TPropertyCode code, auto... names) {
   using TSettings = decltype(OwnerOf(First));
   return TKeyword<TSettings>{
-      {names...},
+      {code, {names...}, kkPassword},
       [](std::string_view text, TSettings& settings) {
         SettingAt<First, Rest...>(settings) = UnscramblePassword(text);
       },
       [](const TSettings& settings) { return ScramblePassword(SettingAt<First, Rest...>(settings)); }};
+}
+
+// The same row, for a keyword whose values have rules of their own.
+template <class TSettings>
+constexpr auto ReadBy(void (*read)(std::string_view, TSettings&), TKeyword<TSettings> keyword) {
+  keyword.Read = read;
+  return keyword;
 }
 
 // Reads one value into the settings; an empty one says nothing. False when the table does not know the keyword.
