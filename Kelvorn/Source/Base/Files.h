@@ -1,0 +1,31 @@
+// The small files that settings name: keys and certificates.
+#pragma once
+
+#include <string>
+
+#include "Base/Errors.h"
+#include "Crypto/Secret.h"
+
+namespace kelvorn {
+
+// A file could not be read or written. The code is an errno.
+class EFileError : public Exception {
+ public:
+  EFileError(std::string_view action, const std::string& path, int code)
+      : Exception(Format("Cannot %s file \"%s\". %s", action, path, SystemErrorText(code))), code_(code) {}
+
+  int ErrorCode() const { return code_; }
+
+ private:
+  int code_;
+};
+
+// All of it, and no copy is left behind. Throws EFileError.
+TSecretBytes ReadFile(const std::string& path);
+
+// A name that still means the same file when the program has changed its current folder. An empty one stays empty.
+std::string AbsolutePath(const std::string& path);
+// The current folder as it was when this was first asked, with the trailing slash.
+const std::string& StartFolder();
+
+}  // namespace kelvorn
