@@ -1,15 +1,19 @@
 // The client's side of TLS, over any link. OpenSSL does the work.
 #pragma once
 
+#include <exception>
 #include <memory>
 #include <optional>
 
+#include "Base/Errors.h"
 #include "Secure/Link.h"
 #include "Secure/SSLOptions.h"
 
+struct bio_method_st;
 struct ssl_ctx_st;
 struct ssl_session_st;
 struct ssl_st;
+struct x509_store_ctx_st;
 
 namespace kelvorn {
 
@@ -45,24 +49,36 @@ class TKvSSLSessionInfo {
   std::shared_ptr<ssl_session_st> session_;
 };
 
+// The handshake has failed, for another reason than the server's certificate.
+class EKvHandshakeError : public EKvError {
+ public:
+  EKvHandshakeError(TKvErrorCode code, std::string message, int result, int libraryError)
+      : EKvError(code, std::move(message)), Result(result), LibraryError(libraryError) {}
+
+  int Result;        // of SSL_do_handshake
+  int LibraryError;  // of SSL_get_error
+};
+
 // One TLS connection, for one thread at a time. Destroying it sends nothing.
 class TKvSSLClient {
  public:
   // Shakes hands with the peer of the link, whose certificate must be for `hostName`; a session that is given is
   // offered for resumption. Throws EKvError.
-  TKvSSLClient(std::shared_ptr<const TKvSSLContext> context, TKvLink link, const std::string& hostName,
+  TKvSSLClient(std::shared_ptr<const TKvSSLContext> context, TKvLink link, std::string hostName,
                const std::optional<TKvSSLSessionInfo>& session = {});
   TKvSSLClient(const TKvSSLClient&) = delete;
   TKvSSLClient& operator=(const TKvSSLClient&) = delete;
-  ~TKvSSLClient();
 
-  // As the three functions of a link.
+  // As Receive and Send of a link. The parts share records, and the records share calls of Send.
   std::optional<size_t> ReadNoWait(void* to, size_t count);
-  bool WriteBuffer(TByteView bytes);
-  bool WaitForData(int milliseconds);
+  bool WriteBuffer(std::span<const TByteView> parts);
+  // Whether ReadNoWait would not wait. Bytes on the link do not say so: they may be half a record, or no data.
+  bool HasData();
   // Why the connection has failed, unless it was the link that did.
-  const std::string& LastError() const;
+  const std::string& LastError() const { return lastError_; }
 
+  // Takes from the link as much as it has, not one record at a time: only for a link that will carry nothing else.
+  void SetReadAhead(bool value);
   // Tells the peer that we will send no more.
   void Shutdown();
   // Whether the peer has told us so.
@@ -72,13 +88,30 @@ class TKvSSLClient {
 
   TKvSSLSessionInfo SessionInfo() const;
   bool IsResumed() const;
-  // "TLSv1.3, TLS_AES_256_GCM_SHA384"
-  std::string Description() const;
   TKvCertificate PeerCertificate() const;
 
  private:
-  struct TState;
-  std::unique_ptr<TState> state_;
+  friend class TKvSSLContext;
+  static int VerifyServer(x509_store_ctx_st* chain, void*);
+  static const bio_method_st* LinkMethod();
+
+  void ShakeHands();
+  [[noreturn]] void ThrowHandshakeError(int result);
+  void CheckKeySizes() const;
+  std::optional<size_t> Read(int (*read)(ssl_st*, void*, size_t, size_t*), void* to, size_t count);
+  bool WriteRecord(TByteView bytes);
+  void NoteFailure();
+  bool Flush();
+
+  const std::shared_ptr<const TKvSSLContext> context_;
+  const TKvLink link_;
+  const std::string hostName_;
+  std::unique_ptr<ssl_st, void (*)(ssl_st*)> ssl_;
+  TBytes outgoing_;  // records that wait for others
+  bool mayWait_ = true;
+  bool isBroken_ = false;       // nothing can be sent any more
+  std::exception_ptr refusal_;  // of the server's certificate; it cannot be thrown through OpenSSL
+  std::string lastError_;
 };
 
 }  // namespace kelvorn

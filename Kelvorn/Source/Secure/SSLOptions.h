@@ -70,6 +70,10 @@ struct TKvSSLClientOptions {
 
   TKvSSLSecurityOptions SecurityOptions;
   TKvRemoteCertificateValidationEvent OnServerCertificateValidation;
+
+  // Adds these files to the storage, as the authorities and as our certificate, where a file is given and there is no
+  // name yet. Without a file of its own the key is in the certificate's. Throws EFileError.
+  void ImportFiles(const std::string& ca, const std::string& certificate, const std::string& key);
 };
 
 }  // namespace kelvorn

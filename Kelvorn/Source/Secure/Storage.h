@@ -19,6 +19,7 @@ struct TKvStorageItem {
   std::string ItemName;
   TBytes Data;                // the public part: a key, a revocation list, or a certificate and others behind it
   TSecretBytes PrivateKey{};  // where it is at hand; no storage saves it
+  std::string Origin{};       // the file that it was imported from, for messages
 };
 
 class TKvStorage;

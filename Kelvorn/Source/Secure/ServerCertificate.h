@@ -1,0 +1,16 @@
+// Whether to believe the certificate that a server shows.
+#pragma once
+
+#include <openssl/x509_vfy.h>
+
+#include "Secure/SSLClient.h"
+
+namespace kelvorn {
+
+// Builds and checks the chain that OpenSSL has prepared. Throws the gravest of the faults that neither the options
+// nor their event forgive, as EKvError.
+void CheckServerCertificate(X509_STORE_CTX* chain, const TKvSSLContext& context, const std::string& hostName);
+
+bool IsIPAddress(const std::string& hostName);
+
+}  // namespace kelvorn
