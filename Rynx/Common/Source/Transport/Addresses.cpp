@@ -44,8 +44,8 @@ std::string IPText(std::string_view bytes) {
 
 std::vector<TSocketAddress> ResolveHost(const std::string& host, int32_t port, TIPVersion version) {
   addrinfo hints{};
-  // The usual case asks the name server one question instead of two.
-  hints.ai_family = version == ivIPv4 ? AF_INET : AF_UNSPEC;
+  // The usual case asks the name server one question instead of two. An IPv6 address speaks for itself.
+  hints.ai_family = version == ivIPv4 && host.find(':') == host.npos ? AF_INET : AF_UNSPEC;
   hints.ai_socktype = SOCK_STREAM;
   hints.ai_flags = AI_NUMERICSERV;
   addrinfo* found = nullptr;
