@@ -28,8 +28,8 @@ class TZnVioTls : public TZnVioLayer {
   const kelvorn::TKvSSLClient* Client() const { return client_.get(); }
   // The next handshake offers to resume this session.
   void AssignSession(kelvorn::TKvSSLSessionInfo session) { session_ = std::move(session); }
-  // When the peer ends TLS, the connection is closed; with this, it goes on plain.
-  void SetDisableCloseSocketOnShutdownAlert(bool value) { staysOpenAfterTls_ = value; }
+  // When the peer ends TLS, the stream has ended. With this, one read says so, and then the connection goes on plain.
+  void SetDisableCloseSocketOnShutdownAlert(bool value);
 
   // The link below, for its addresses and socket options.
   using TZnVioLayer::Below;
@@ -43,7 +43,7 @@ class TZnVioTls : public TZnVioLayer {
  private:
   void StartTls();
   void StopTls();
-  void NoteFailure();
+  void NoteFailure(const char* failure);
 
   const std::shared_ptr<const kelvorn::TKvSSLContext> context_;
   const std::string hostName_;
