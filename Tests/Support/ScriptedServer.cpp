@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 #include <netinet/in.h>
+#include <openssl/ssl.h>
+#include <signal.h>
 #include <sys/socket.h>
 #include <sys/un.h>
 #include <unistd.h>
@@ -58,13 +60,19 @@ TScriptedClient::~TScriptedClient() {
 
 std::string TScriptedClient::ReceiveBytes(size_t count) {
   std::string bytes(count, '\0');
-  if (count > 0 && recv(socket_, bytes.data(), count, MSG_WAITALL) != ssize_t(count)) throw TClientGone();
+  for (size_t done = 0; done < count;) {
+    const ssize_t came =
+        tls_ ? SSL_read(Tls(), &bytes[done], count - done) : recv(socket_, &bytes[done], count - done, 0);
+    if (came <= 0) throw TClientGone();
+    done += came;
+  }
   return bytes;
 }
 
 void TScriptedClient::SendBytes(std::string_view bytes) {
   while (!bytes.empty()) {
-    const ssize_t sent = send(socket_, bytes.data(), bytes.size(), MSG_NOSIGNAL);
+    const ssize_t sent =
+        tls_ ? SSL_write(Tls(), bytes.data(), bytes.size()) : send(socket_, bytes.data(), bytes.size(), MSG_NOSIGNAL);
     if (sent <= 0) throw TClientGone();
     bytes.remove_prefix(sent);
   }
@@ -95,6 +103,28 @@ std::string TScriptedClient::Login(const TGreeting& greeting) {
 
 void TScriptedClient::ServeUntilQuit() {
   while (Receive() != "\1") Send(OkPacket());
+}
+
+bool TScriptedClient::StartTls(const std::string& certificates, const std::string& key,
+                               const std::function<void(SSL*)>& prepare) {
+  sigset_t brokenPipe;  // OpenSSL writes without MSG_NOSIGNAL
+  sigemptyset(&brokenPipe);
+  sigaddset(&brokenPipe, SIGPIPE);
+  pthread_sigmask(SIG_BLOCK, &brokenPipe, nullptr);
+
+  static SSL_CTX* const context = SSL_CTX_new(TLS_server_method());  // one for all, so that sessions can be resumed
+  tls_.reset(SSL_new(context), SSL_free);
+  SSL_set_security_level(Tls(), 0);
+  EXPECT_EQ(SSL_use_certificate_chain_file(Tls(), certificates.c_str()), 1) << certificates;
+  EXPECT_EQ(SSL_use_PrivateKey_file(Tls(), key.c_str(), SSL_FILETYPE_PEM), 1) << key;
+  SSL_set_fd(Tls(), socket_);
+  if (prepare) prepare(Tls());
+  return SSL_accept(Tls()) == 1;
+}
+
+void TScriptedClient::StopTls() {
+  if (SSL_shutdown(Tls()) != 1 && SSL_shutdown(Tls()) != 1) throw TClientGone();
+  tls_.reset();
 }
 
 void TScriptedClient::StaySilent() {

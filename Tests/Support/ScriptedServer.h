@@ -4,10 +4,13 @@
 #include <cstdint>
 #include <functional>
 #include <list>
+#include <memory>
 #include <string>
 #include <string_view>
 #include <thread>
 #include <vector>
+
+struct ssl_st;
 
 // The packet with which a server opens the conversation (protocol 10).
 struct TGreeting {
@@ -47,6 +50,15 @@ class TScriptedClient {
   std::string ReceiveBytes(size_t count);
   void SendBytes(std::string_view bytes);
 
+  // Shakes hands, with the certificates and the key in these files; from then on all travels in TLS. False when the
+  // client refuses. `prepare` may change what is offered.
+  bool StartTls(const std::string& certificates, const std::string& key,
+                const std::function<void(ssl_st*)>& prepare = {});
+  // Both sides say goodbye, and the connection is plain again.
+  void StopTls();
+  ssl_st* Tls() const { return tls_.get(); }
+  int Socket() const { return socket_; }
+
   // Until the client closes the connection, or the test ends.
   void StaySilent();
   void Close();
@@ -57,6 +69,7 @@ class TScriptedClient {
 
  private:
   int socket_;
+  std::shared_ptr<ssl_st> tls_;
 };
 
 class TScriptedServer {

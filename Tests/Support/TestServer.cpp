@@ -14,7 +14,8 @@ static TTestServer ReadConnection() {
     const size_t equals = line.find('=');
     values[line.substr(0, equals)] = line.substr(equals + 2, line.size() - equals - 3);  // without the quotes
   }
-  return {values["host"], std::stoi(values["port"]), values["socket"], values["user"], values["password"]};
+  return {values["host"], std::stoi(values["port"]), values["socket"],
+          values["user"], values["password"],        values["certificates"]};
 }
 
 std::string TTestServer::Keywords() const {

@@ -9,6 +9,7 @@ struct TTestServer {
   std::string Socket;
   std::string User;
   std::string Password;
+  std::string Certificates;  // the folder of ca.pem, and of server and client with .pem and .key
 
   // The keywords of a connection string that lead there.
   std::string Keywords() const;
