@@ -17,8 +17,8 @@ TEST(Connect, TellsWhyItFailed) {
       {"Port=1", "08001", "Connection refused"},
       {"Port=70000", "08001", "70000 is not a port"},
       {"Database=nowhere", "08001", "Unknown database 'nowhere'"},
-      {"Use SSL=True", "08001", "SSL connection error"},
       {"Use SSL=perhaps", "08001", "Use SSL"},
+      {"Use Http=yes", "08001", "Use Http"},
       {"Character Set=klingon", "08001", "klingon"},
       {"Server=/no/such/socket", "08001", "/no/such/socket"},
   };

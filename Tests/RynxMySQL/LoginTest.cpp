@@ -98,6 +98,25 @@ void WithoutPassword(TMySqlOptions& options) {
   options.Password.clear();
 }
 
+constexpr uint32_t kWithTls = 0x000FAA8F;
+
+void WithTls(TMySqlOptions& options) {
+  options.SSL.Enabled = true;
+  options.SSL.CA = TestServer().Certificates + "/ca.pem";
+}
+
+// Greets, switches to TLS, and returns the login.
+std::string LoginOverTls(TScriptedClient& client, const std::string& plugin) {
+  client.Send(TGreeting{.Capabilities = kWithTls, .Plugin = plugin}.Packet());
+  const std::string head = client.Receive();
+  EXPECT_EQ(head.size(), 32u);
+  EXPECT_TRUE(client.StartTls(TestServer().Certificates + "/server.pem", TestServer().Certificates + "/server.key"));
+  const std::string login = client.Receive();
+  EXPECT_TRUE(login.starts_with(head));
+  EXPECT_EQ(client.NextNumber, 3);
+  return login;
+}
+
 }  // namespace
 
 TEST(Login, RealServer) {
@@ -254,20 +273,116 @@ TEST(Login, Refusals) {
   for (const auto& c : cases) EXPECT_EQ(MessageOf(c.Script), c.Message);
 }
 
+TEST(Login, PamBeginsWithoutAQuestion) {
+  ConnectTo([&](TScriptedClient& client) {
+    client.Send(TGreeting().Packet());
+    client.Receive();
+    client.Send(kSwitch + "dialog" + kZero);
+    client.Expect(kPassword + kZero);
+    client.Send(OkPacket());
+  });
+}
+
+TEST(Login, SendsThePasswordItselfWhereNobodyCanReadIt) {
+  const auto wantsPassword = [](TScriptedClient& client) {
+    client.Send("\x01\x04");
+    client.Expect(kPassword + kZero);
+    client.Send(OkPacket());
+  };
+  ConnectTo(
+      [&](TScriptedClient& client) {
+        EXPECT_EQ(AnswerIn(LoginOverTls(client, "caching_sha2_password")), CachingAnswer(TGreeting().Challenge));
+        wantsPassword(client);
+      },
+      WithTls);
+  ConnectTo(
+      [&](TScriptedClient& client) {
+        EXPECT_EQ(AnswerIn(LoginOverTls(client, "sha256_password")), kPassword + kZero);
+        client.Send(kSwitch + "sha256_password" + kZero + TGreeting().Challenge + kZero);
+        client.Expect(kPassword + kZero);
+        client.Send(OkPacket());
+      },
+      WithTls);
+
+  // The local socket is enough for the caching plugin only.
+  TMySqlOptions options;
+  options.Host = testing::TempDir() + "login" + std::to_string(getpid());
+  options.Password = kPassword;
+  const TScriptedServer server(
+      {[&](TScriptedClient& client) {
+        client.Send(TGreeting{.Plugin = "sha256_password"}.Packet());
+        EXPECT_EQ(AnswerIn(client.Receive()), "\x01");
+        client.Send(kSwitch + "caching_sha2_password" + kZero + TGreeting().Challenge + kZero);
+        client.Receive();
+        wantsPassword(client);
+        client.ServeUntilQuit();
+      }},
+      options.Host);
+  EXPECT_NO_THROW(TConnection(options).Ping());
+  unlink(options.Host.c_str());
+}
+
 TEST(Login, RefusesToGoOnInClearWhereTlsWasWanted) {
-  for (const uint32_t offered : {0x000FA28Fu, 0x000FAA8Fu}) {
-    const std::string message = MessageOf(
-        [&](TScriptedClient& client) {
-          client.Send(TGreeting{.Capabilities = offered}.Packet());
-          try {
-            client.ReceiveBytes(1);
-            ADD_FAILURE() << "something was sent in clear";
-          } catch (...) {
-          }
-        },
-        [](TMySqlOptions& options) { options.SSL.Enabled = true; });
-    EXPECT_TRUE(message.starts_with("SSL connection error")) << message;
+  const auto hearsNoMore = [](TScriptedClient& client) { EXPECT_ANY_THROW(client.ReceiveBytes(1)); };
+  EXPECT_EQ(MessageOf(
+                [&](TScriptedClient& client) {
+                  client.Send(TGreeting().Packet());
+                  hearsNoMore(client);
+                },
+                WithTls),
+            "SSL connection error\r\nThe server does not offer TLS");
+  // Somebody in the middle has put an answer of his own behind the greeting.
+  EXPECT_EQ(MessageOf(
+                [&](TScriptedClient& client) {
+                  const std::string greeting = TGreeting{.Capabilities = kWithTls}.Packet();
+                  client.SendBytes(char(greeting.size()) + std::string(3, '\0') + greeting + "\x07" + kZero + kZero +
+                                   "\x03" + OkPacket());
+                  EXPECT_EQ(client.Receive().size(), 32u);
+                  hearsNoMore(client);
+                },
+                WithTls),
+            kelvorn::ErrorText(kelvorn::seErrorHandshakeProcedure));
+}
+
+// None of these servers is ever silent for as long as the time-out, and none would end by itself.
+TEST(Login, HasOneDeadline) {
+  const auto drip = [](TScriptedClient& client, const std::string& start) {
+    for (client.SendBytes(start);; std::this_thread::sleep_for(std::chrono::milliseconds(100))) client.SendBytes("x");
+  };
+  const struct {
+    const char* Name;
+    bool UsesTls;
+    TScriptedServer::TScript Script;
+  } cases[] = {
+      {"greeting", false, [&](TScriptedClient& client) { drip(client, "\xFF\x7F" + kZero + kZero); }},
+      {"handshake", true,
+       [&](TScriptedClient& client) {
+         client.Send(TGreeting{.Capabilities = kWithTls}.Packet());
+         client.Receive();
+         drip(client, "\x16\x03\x03\x3F\xFF");
+       }},
+      {"switches", true,
+       [&](TScriptedClient& client) {
+         for (LoginOverTls(client, "mysql_native_password");; client.Receive())
+           client.Send(kSwitch + "mysql_native_password" + kZero + TGreeting().Challenge + kZero);
+       }},
+  };
+  for (const auto& c : cases) {
+    const TScriptedServer server({[&](TScriptedClient& client) { EXPECT_ANY_THROW(c.Script(client)); }});
+    TMySqlOptions options = OptionsFor(server);
+    options.ConnectTimeout = 1;
+    if (c.UsesTls) WithTls(options);
+    EXPECT_TRUE(TimesOut([&] { TConnection connection(options); })) << c.Name;
   }
+}
+
+TEST(Login, LeavesNoDeadlineBehind) {
+  auto options = ServerOptions();
+  options.ConnectTimeout = 2;
+  WithTls(options);
+  TConnection connection(options);
+  EXPECT_EQ(connection.HostInfo(), "127.0.0.1 via SSL");
+  EXPECT_EQ(RowsOf(connection, "SELECT SLEEP(2.1)"), "0");
 }
 
 // A server from before 4.1: short flags, short packets, and the old scramble without its length.

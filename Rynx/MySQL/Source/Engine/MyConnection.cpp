@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "Base/Files.h"
 #include "Base/Text.h"
 #include "Protocol/MySqlSession.h"
 #include "SQL/Lexer.h"
@@ -34,11 +35,6 @@ std::string CharsetOf(const TMySQLSettings& settings) {
 }
 
 TMySqlOptions OptionsOf(const TMySQLSettings& settings) {
-  // Not built yet. Going straight to the server instead could show others what the tunnel was to hide.
-  if (settings.SSH.Enabled) throw EMySqlException(2046, "SSH tunnels are not supported");
-  if (settings.Http.Enabled || settings.Protocol == mpHttp || settings.Protocol == mpSSLHttp)
-    throw EMySqlException(2046, "HTTP tunnels are not supported");
-
   TMySqlOptions options;
   options.Host = HostOf(settings.Server);
   options.Port = settings.Port;
@@ -54,8 +50,19 @@ TMySqlOptions OptionsOf(const TMySQLSettings& settings) {
   options.Interactive = settings.Interactive;
   options.IPVersion = settings.IPVersion;
   options.Proxy = settings.Proxy;
+  options.Http = settings.Http;
+  options.Http.Enabled |= settings.Protocol == mpHttp || settings.Protocol == mpSSLHttp;
+  options.SSH = settings.SSH;
   options.SSL = settings.SSL;
-  options.SSL.Enabled |= settings.Protocol == mpSSL || settings.Protocol == mpSSLHttp;
+  if (settings.Protocol == mpSSL || settings.Protocol == mpSSLHttp) {
+    options.SSL.Enabled = true;
+    for (std::string* file : {&options.SSL.CA, &options.SSL.Cert, &options.SSL.Key})
+      std::ranges::replace(*file, '\\', '/');
+  }
+  // A cancel connects again, when the program may have changed its current folder.
+  for (std::string* file : {&options.SSL.CA, &options.SSL.Cert, &options.SSL.Key, &options.SSH.ClientKey,
+                            &options.SSH.ServerKey, &options.SSH.Path})
+    *file = kelvorn::AbsolutePath(*file);
   return options;
 }
 

@@ -92,12 +92,14 @@ struct TMySqlOptions {
   std::string Database;
   std::string Charset = "utf8mb4";
   static constexpr int kUsualTimeout = 15;
-  int ConnectTimeout = kUsualTimeout;  // seconds, 0 for any; also for the small commands that run no statement
+  int ConnectTimeout = kUsualTimeout;  // seconds, 0 for any: for the whole login, and for small commands
   bool Compress = false;
   bool Interactive = false;
   TIPVersion IPVersion = ivIPv4;
   TProxyOptions Proxy;
+  THttpOptions Http;
   TSSLOptions SSL;
+  TSSHOptions SSH;
 
   // Answers a question of the "dialog" authentication plugin; without it the answer is the password.
   std::function<std::string(const std::string& question)> OnDialogAuthPlugin;

@@ -100,9 +100,9 @@ std::string WithZero(std::string_view text) {
 
 }  // namespace
 
-TAuthentication::TAuthentication(const TMySqlOptions& options, const std::string& serverVersion, std::string plugin,
-                                 std::string challenge)
-    : options_(options), serverVersion_(serverVersion), challenge_(std::move(challenge)) {
+TAuthentication::TAuthentication(const TMySqlOptions& options, TPrivacy privacy, const std::string& serverVersion,
+                                 std::string plugin, std::string challenge)
+    : options_(options), privacy_(privacy), serverVersion_(serverVersion), challenge_(std::move(challenge)) {
   SetPlugin(std::move(plugin));
 }
 
@@ -125,11 +125,11 @@ std::string TAuthentication::Answer() const {
     case afClear:
       return WithZero(password);
     case afSha256:
-      return password.empty() ? WithZero("") : "\x01";  // asks for the server's public key
+      return password.empty() || privacy_ == prTls ? WithZero(password) : "\x01";  // asks for the server's public key
     case afCachingSha2:
       return password.empty() ? WithZero("") : CachingSha2Scramble(password, challenge_);
     case afDialog:
-      return AnswerQuestion(challenge_);
+      return challenge_.empty() ? WithZero(password) : AnswerQuestion(challenge_);  // PAM begins without a question
     default:
       throw EMySqlException(0, kelvorn::Format("Unsupported auth method: %s", plugin_));
   }
@@ -163,11 +163,12 @@ void TAuthentication::Finish(TMySqlNet& net) {
   }
 }
 
-// The server wants the password itself, which travels under its public key.
+// The server wants the password itself, which travels under its public key where nothing else hides it.
 std::string TAuthentication::AnswerMoreData(std::string_view data) const {
   constexpr std::string_view kWantsPassword = "\x04";
   constexpr std::string_view kAskForKey = "\x02";
-  if (family_ == afCachingSha2 && data == kWantsPassword) return std::string(kAskForKey);
+  if (family_ == afCachingSha2 && data == kWantsPassword)
+    return privacy_ == prNone ? std::string(kAskForKey) : WithZero(options_.Password);
   if (challenge_.empty()) throw EMySqlException(2027);
 
   std::string password = WithZero(options_.Password);

@@ -12,11 +12,15 @@ namespace rynx {
 enum class TAuthFamily : uint8_t { afNone, afNative, afOld, afClear, afSha256, afCachingSha2, afDialog };
 using enum TAuthFamily;
 
+// What keeps others from reading the login.
+enum class TPrivacy : uint8_t { prNone, prLocalSocket, prTls };
+using enum TPrivacy;
+
 class TAuthentication {
  public:
   // The plugin and its challenge as the greeting names them.
-  TAuthentication(const TMySqlOptions& options, const std::string& serverVersion, std::string plugin,
-                  std::string challenge);
+  TAuthentication(const TMySqlOptions& options, TPrivacy privacy, const std::string& serverVersion,
+                  std::string plugin, std::string challenge);
 
   const std::string& Plugin() const { return plugin_; }
 
@@ -33,6 +37,7 @@ class TAuthentication {
   std::string AnswerQuestion(std::string_view question) const;
 
   const TMySqlOptions& options_;
+  const TPrivacy privacy_;
   const std::string& serverVersion_;
   std::string plugin_;
   TAuthFamily family_;

@@ -1,8 +1,7 @@
 #include "Protocol/MySqlLogin.h"
 
 #include "Protocol/MySqlAuth.h"
-#include "Transport/VioPipe.h"
-#include "Transport/VioTcp.h"
+#include "Protocol/MySqlTransport.h"
 
 namespace rynx {
 namespace {
@@ -43,19 +42,14 @@ uint32_t ChooseCapabilities(const TMySqlOptions& options, uint32_t server) {
   uint32_t wanted = capLongPassword | capFoundRows | capLongFlag | capConnectWithDb | capLocalFiles |
                     capTransactions | capMultiStatements | capMultiResults;
   if (options.Interactive) wanted |= capInteractive;
+  if (options.SSL.Enabled) wanted |= capSSL;
   uint32_t whereKnown = capProtocol41 | capSecureConnection | capPluginAuth | capLongAuthAnswer;
   if (options.Compress) whereKnown |= capCompress;
   return wanted | (server & whereKnown);
 }
 
-// TLS would start here, before anything secret is sent. Until we have it, a connection that asks for it fails.
-[[noreturn]] void StartTls(const TLogin& login) {
-  throw EMySqlException(
-      2026, login.Capabilities & capSSL ? "This driver cannot use TLS yet" : "The server does not offer TLS");
-}
-
-void SendLogin(TMySqlNet& net, const TMySqlOptions& options, uint32_t capabilities,
-               const TAuthentication& authentication) {
+// All that is sent before TLS runs: it names nobody.
+std::string LoginHead(const TMySqlOptions& options, uint32_t capabilities) {
   std::string packet;
   if (capabilities & capProtocol41) {
     constexpr uint32_t kMaxPacketSize = 1 << 30;
@@ -69,7 +63,12 @@ void SendLogin(TMySqlNet& net, const TMySqlOptions& options, uint32_t capabiliti
     AppendInt<uint16_t>(packet, capabilities);
     packet.append(3, '\0');
   }
+  return packet;
+}
 
+void SendLogin(TMySqlNet& net, const TMySqlOptions& options, uint32_t capabilities,
+               const TAuthentication& authentication) {
+  std::string packet = LoginHead(options, capabilities);
   packet.append(options.User).push_back('\0');
   const std::string answer = authentication.LoginAnswer();
   if (capabilities & capSecureConnection || answer.empty()) AppendFieldLength(packet, answer.size());
@@ -79,50 +78,30 @@ void SendLogin(TMySqlNet& net, const TMySqlOptions& options, uint32_t capabiliti
   net.Send(packet);
 }
 
-std::unique_ptr<TZnVio> OpenTransport(const TMySqlOptions& options, std::string& hostInfo) {
-  if (options.Protocol == MYSQL_PROTOCOL_SSL && !options.SSL.Enabled)
-    throw EMySqlException(2046, "Can't create SSL connection");
-  std::unique_ptr<TZnVio> vio;
-  const std::string host = options.Host.empty() ? "localhost" : options.Host;
-  if (options.Protocol == MYSQL_PROTOCOL_PIPE || host.starts_with('/')) {
-    vio = std::make_unique<TMySqlVioPipe>(host);
-    hostInfo = host + " via pipes";
-  } else if (options.Protocol == MYSQL_PROTOCOL_MEMORY || options.Protocol == MYSQL_PROTOCOL_SOCKET) {
-    throw EMySqlException(2046);
-  } else {
-    constexpr int32_t kUsualPort = 3306;
-    vio = std::make_unique<TZnVioTcp>(host, options.Port == 0 ? kUsualPort : options.Port, options.IPVersion,
-                                      options.Proxy);
-    hostInfo = host + " via TCP/IP";
-  }
-  vio->SetConnectionTimeout(options.ConnectTimeout);
-  vio->SetReceiveTimeout(options.ConnectTimeout);
-  vio->SetSendTimeout(options.ConnectTimeout);
-  try {
-    vio->Connect();
-  } catch (const SocketException& error) {
-    throw EMySqlException(2003, error.Message(), {host, error.ErrorCode()});
-  }
-  return vio;
-}
-
 }  // namespace
 
 TLogin LogIn(const TMySqlOptions& options) {
-  std::string hostInfo;
-  TLogin login(OpenTransport(options, hostInfo));
+  auto [vio, hostInfo] = OpenTransport(options, TDeadline::OfSeconds(options.ConnectTimeout));
+  TLogin login(std::move(vio));
   login.HostInfo = hostInfo;
   TPacketBuffer packet;
   login.Net.ReceiveAnswer(packet);
   const TGreeting greeting = ReadGreeting(packet.View(), login);
-  if (options.SSL.Enabled) StartTls(login);
 
   const uint32_t capabilities = ChooseCapabilities(options, login.Capabilities);
   login.Capabilities &= capabilities;
-  TAuthentication authentication(options, login.ServerVersion, greeting.Plugin, greeting.Challenge);
+  if (options.SSL.Enabled) {
+    if (!(login.Capabilities & capSSL)) throw EMySqlException(2026, "The server does not offer TLS");
+    login.Net.Send(LoginHead(options, capabilities));
+    StartTls(login.Net.Vio());
+  }
+
+  const TPrivacy privacy = login.Net.Vio().IsSecure() ? prTls : UsesLocalSocket(options) ? prLocalSocket : prNone;
+  TAuthentication authentication(options, privacy, login.ServerVersion, greeting.Plugin, greeting.Challenge);
   SendLogin(login.Net, options, capabilities, authentication);
   authentication.Finish(login.Net);
   if (login.Capabilities & capCompress) login.Net.UseCompression();
+  login.Net.Vio().SetDeadline({});
   return login;
 }
 

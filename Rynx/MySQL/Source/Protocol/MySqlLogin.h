@@ -19,6 +19,7 @@ struct TLogin {
   uint16_t Status = stAutocommit;
 };
 
+// The connect time-out is for all of it, however the server spends the time.
 TLogin LogIn(const TMySqlOptions& options);
 
 }  // namespace rynx
