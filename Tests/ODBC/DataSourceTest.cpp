@@ -54,7 +54,7 @@ TEST_F(DataSource, MustExist) {
 
 TEST_F(DataSource, PromptNeedsTheSetupLibrary) {
   try {
-    ShowLoginPrompt(nullptr, "");
+    ShowLoginPrompt(this, "");
     FAIL();
   } catch (const EODBCError& error) {
     EXPECT_EQ(error.Message(), "DataSourceTest can't be loaded");

@@ -1,18 +1,14 @@
 #include "Handles/ODBC_DataSource.h"
 
-#include <dlfcn.h>
-#include <odbcinst.h>
-
 #include <algorithm>
 
 #include "Base/Module.h"
+#include "Handles/ODBC_Installer.h"
 
 namespace odbc {
 namespace {
 
 using kelvorn::EqualsNoCase;
-
-constexpr char kInstaller[] = "libodbcinst.so.2";
 
 // A data source's section may tell the driver manager, too, how to treat it.
 constexpr std::string_view kManagerKeywords[] = {"Driver",     "Driver64",   "Setup",     "Setup64",
@@ -27,35 +23,13 @@ bool IsOneOf(std::span<const std::string_view> keywords, std::string_view name) 
                      [name](std::string_view keyword) { return EqualsNoCase(keyword, name); });
 }
 
-// The value of a key, or without one the names of all keys, each with a terminator.
-std::string ReadIni(const std::string& section, const char* key) {
-  // A failure is not remembered: the next call tries again.
-  static const auto read = [] {
-    void* const library = dlopen(kInstaller, RTLD_NOW);
-    void* const function = library ? dlsym(library, "SQLGetPrivateProfileString") : nullptr;
-    if (!function) throw EODBCError(ssHY000, std::string("Cannot load library: ") + kInstaller);
-    return reinterpret_cast<decltype(&SQLGetPrivateProfileString)>(function);
-  }();
-  std::string buffer(4096, '\0');
-  const int length = read(section.c_str(), key, "", buffer.data(), static_cast<int>(buffer.size()), "odbc.ini");
-  buffer.resize(std::clamp<int>(length, 0, static_cast<int>(buffer.size())));
-  return buffer;
-}
-
 }  // namespace
 
 rynx::TKeywordValues ReadDataSource(const std::string& name) {
-  const std::string keys = ReadIni(name, nullptr);
-  if (keys.empty()) throw EODBCError(ssIM002);
-  rynx::TKeywordValues keywords;
-  for (size_t at = 0; at < keys.size();) {
-    const std::string key = keys.c_str() + at;
-    at += key.size() + 1;
-    if (key.empty() || IsOneOf(kManagerKeywords, key)) continue;
-    const std::string value = ReadIni(name, key.c_str());
-    if (!value.empty()) keywords.push_back({key, rynx::UnquoteValue(value)});
-  }
-  return keywords;
+  std::optional<rynx::TKeywordValues> keywords = GetDSNConnectionString(name);
+  if (!keywords) throw EODBCError(ssIM002);
+  std::erase_if(*keywords, [](const auto& keyword) { return IsOneOf(kManagerKeywords, keyword.Name); });
+  return std::move(*keywords);
 }
 
 rynx::TKeywordValues ReadConnectionString(std::string_view text) {
@@ -75,14 +49,17 @@ rynx::TKeywordValues ReadConnectionString(std::string_view text) {
 }
 
 std::optional<std::string> ShowLoginPrompt(void* parentWindow, std::string_view connectionString) {
+  if (!parentWindow) throw EODBCError(ssIM008, "The application has no window for the login prompt");
   // The setup library lies beside the driver and is named after it.
   std::string name = kelvorn::GetOwnModuleName();
   if (const size_t dot = name.find('.'); dot != std::string::npos) name.replace(dot, 1, "Setup.");
 
-  void* const library = dlopen((kelvorn::GetOwnModuleFolder() + name).c_str(), RTLD_NOW);
-  if (!library) throw EODBCError(ssHY000, name + " can't be loaded");
-  const auto configConnection = reinterpret_cast<TConfigConnectionW*>(dlsym(library, "ConfigConnectionW"));
+  const kelvorn::TSharedLibrary library(kelvorn::GetOwnModuleFolder() + name);
+  if (!library.IsLoaded()) throw EODBCError(ssHY000, name + " can't be loaded");
+  const auto configConnection = library.Find<TConfigConnectionW>("ConfigConnectionW");
   if (!configConnection) throw EODBCError(ssHY000, name + " can't be init");
+  if (const auto hasDisplay = library.Find<THasDisplay>("HasDisplay"); hasDisplay && !hasDisplay())
+    throw EODBCError(ssIM008, "There is no display to show the login prompt on");
 
   char16_t out[4096] = {};
   uint16_t length = 0;

@@ -22,7 +22,10 @@ rynx::TKeywordValues ReadConnectionString(std::string_view text);
 using TConfigConnectionW = int(void* parentWindow, const char16_t* connectionString, char16_t* out, int32_t capacity,
                                uint16_t* outLength);
 
-// Lets the user complete a connection string. Nothing when the user cancelled.
+// Its answer to whether it can show a window at all, which a 0 of the other would not tell.
+using THasDisplay = int();
+
+// Lets the user complete a connection string. Nothing when the user cancelled; IM008 where nobody can be asked.
 std::optional<std::string> ShowLoginPrompt(void* parentWindow, std::string_view connectionString);
 
 }  // namespace odbc
