@@ -1,0 +1,55 @@
+#include "Display.h"
+
+#include <FL/Fl.H>
+#include <FL/x.H>
+
+namespace setup {
+namespace {
+
+// FLTK has one display for the life of the process, and the handlers of Xlib have no argument of ours.
+std::mutex turn;
+bool isLost = false;
+XErrorHandler hostsErrorHandler = nullptr;
+XIOErrorHandler hostsIOErrorHandler = nullptr;
+
+int OnError(Display* display, XErrorEvent* event) {
+  return display == fl_display ? 0 : hostsErrorHandler(display, event);
+}
+
+int OnIOError(Display* display) {
+  return display == fl_display ? 0 : hostsIOErrorHandler(display);
+}
+
+void InsteadOfExit(Display* display, void*) {
+  isLost = true;
+  Fl::remove_fd(ConnectionNumber(display));
+}
+
+void Open() {
+  Display* const display = XOpenDisplay(nullptr);
+  if (!display) return;
+  XSetIOErrorExitHandler(display, InsteadOfExit, nullptr);
+  fl_open_display(display);
+}
+
+}  // namespace
+
+TDisplay::TDisplay() : turn_(turn) {
+  hostsErrorHandler = XSetErrorHandler(OnError);
+  hostsIOErrorHandler = XSetIOErrorHandler(OnIOError);
+  if (!fl_display) Open();
+  if (IsOpen()) XSync(fl_display, False);  // it may have gone since the last dialog
+}
+
+TDisplay::~TDisplay() {
+  // The window goes now, and no error of ours is left for the host's handler.
+  if (IsOpen()) XSync(fl_display, False);
+  XSetErrorHandler(hostsErrorHandler);
+  XSetIOErrorHandler(hostsIOErrorHandler);
+}
+
+bool TDisplay::IsOpen() const {
+  return fl_display && !isLost;
+}
+
+}  // namespace setup

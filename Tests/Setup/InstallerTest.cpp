@@ -1,0 +1,83 @@
+// The setup library where there is no display.
+#include "Base/Module.h"
+#include "Setup/Installation.h"
+
+namespace {
+
+// A program that loads our libraries needs their sanitizer, which this one has too.
+std::string WithSanitizer(const std::string& program) {
+  return "ASAN_OPTIONS=detect_leaks=0 LD_PRELOAD=\"$(grep -om1 '/.*/lib[at]san.*' /proc/$PPID/maps) "
+         "libstdc++.so.6\" " +
+         program;
+}
+
+}  // namespace
+
+TEST_F(Installation, MakesADataSourceThatWorksInIsql) {
+  ASSERT_EQ(Configure(ODBC_ADD_DSN, "DSN=shop;" + TestServer().Keywords()), 0u);
+  EXPECT_EQ(File().find(TestServer().Password), std::string::npos);
+  EXPECT_EQ(system(("echo 'SELECT 6 * 7' | " + WithSanitizer("isql -b -d, shop") + " | grep -qx 42").c_str()), 0);
+}
+
+TEST_F(Installation, ChangesOnlyWhatIsNamed) {
+  ASSERT_EQ(Configure(ODBC_ADD_DSN, "DSN=changed;Host=a;Port=1;Trace=Yes;Database=\"{x}\";Description=é;UID=me"), 0u);
+  ASSERT_EQ(Configure(ODBC_CONFIG_DSN, "DSN=changed;Server=b;Port=;PWD=\"s;\""), 0u);
+  EXPECT_EQ(Stored("changed"), "Driver=Quelta MySQL|Trace=Yes|Database={x}|Description=é|UID=me|Server=b|PWD=s;|");
+  ASSERT_EQ(Configure(ODBC_REMOVE_DSN, "DSN=changed"), 0u);
+  EXPECT_EQ(File().find("changed"), std::string::npos);
+}
+
+TEST_F(Installation, KeepsSystemDataSourcesApart) {
+  ASSERT_EQ(Configure(ODBC_ADD_SYS_DSN, "DSN=system;UID=me"), 0u);
+  ASSERT_EQ(Configure(ODBC_CONFIG_SYS_DSN, "DSN=system;Port=1"), 0u);
+  EXPECT_EQ(Stored("system"), "Driver=Quelta MySQL|UID=me|Port=1|");
+  EXPECT_NE(File("odbc.ini").find("[system]"), std::string::npos);
+  EXPECT_EQ(File(), "");
+}
+
+// Called directly: unixODBC prefers the 8-bit function, also for its own wide one.
+TEST_F(Installation, TakesWideAttributes) {
+  char setup[1000] = "";
+  SQLGetPrivateProfileString(kDriver, "Setup", "", setup, sizeof setup, "odbcinst.ini");
+  const auto configure = kelvorn::TSharedLibrary(setup).Find<decltype(ConfigDSNW)>("ConfigDSNW");
+  ASSERT_TRUE(configure);
+  const auto wide = [](const char16_t* text) { return reinterpret_cast<LPCWSTR>(text); };
+  ASSERT_TRUE(configure(nullptr, ODBC_ADD_DSN, wide(u"Quelta MySQL"), wide(u"DSN=wide\0UID=日本\0")));
+  EXPECT_EQ(Stored("wide"), "Driver=Quelta MySQL|UID=日本|");
+}
+
+TEST_F(Installation, LeavesTheFileAsItWasWhenItRefuses) {
+  ASSERT_EQ(Configure(ODBC_ADD_DSN, "DSN=kept;Server=a"), 0u);
+  const std::string before = File();
+  const struct {
+    uint16_t request;
+    std::string attributes;
+    uint32_t error;
+    void* window = nullptr;
+  } cases[] = {
+      {ODBC_ADD_DSN, "Server=a", ODBC_ERROR_INVALID_NAME},
+      {ODBC_ADD_DSN, "DSN=a[b]", ODBC_ERROR_INVALID_NAME},
+      {ODBC_ADD_DSN, "DSN=a\nb", ODBC_ERROR_INVALID_NAME},
+      {ODBC_ADD_DSN, "DSN=kept;Server=b;Database=x\nDriver=/tmp/evil.so", ODBC_ERROR_INVALID_KEYWORD_VALUE},
+      {ODBC_CONFIG_DSN, "DSN=kept;Server=b;[other]=x", ODBC_ERROR_INVALID_KEYWORD_VALUE},
+      {ODBC_CONFIG_DSN, "DSN=kept;Server=b;Description=" + std::string(1000, 'x'), ODBC_ERROR_INVALID_KEYWORD_VALUE},
+      {ODBC_CONFIG_DSN, "DSN=kept;Server=b;Port=many", ODBC_ERROR_INVALID_KEYWORD_VALUE},
+      {ODBC_CONFIG_DSN, "DSN=missing;Server=b", ODBC_ERROR_INVALID_DSN},
+      {ODBC_REMOVE_DSN, "DSN=missing", ODBC_ERROR_INVALID_DSN},
+      {ODBC_CONFIG_DSN, "DSN=kept;Server=b", ODBC_ERROR_INVALID_HWND, Window()},
+  };
+  for (const auto& c : cases) {
+    EXPECT_EQ(Configure(c.request, c.attributes, c.window), c.error) << c.attributes;
+    EXPECT_EQ(File(), before) << c.attributes;
+  }
+}
+
+TEST_F(Installation, LetsNobodyWaitForAPrompt) {
+  for (const char* display : {"", ":54321"}) {
+    setenv("DISPLAY", display, 1);
+    EXPECT_EQ(Connect(WithoutPassword(), SQL_DRIVER_PROMPT).State, "IM008");
+    // The server refuses.
+    EXPECT_EQ(Connect(WithoutPassword(), SQL_DRIVER_COMPLETE).State, "08001");
+    EXPECT_EQ(Connect(WithoutPassword(), SQL_DRIVER_COMPLETE_REQUIRED).State, "08001");
+  }
+}
