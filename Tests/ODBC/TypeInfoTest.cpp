@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include "Catalog/ODBC_CatalogLayouts.h"
+
 using namespace odbc;
 
 TEST(TypeInfo, ListsTheTypesOfTheServer) {
@@ -22,7 +24,7 @@ TEST(TypeInfo, ListsTheTypesOfTheServer) {
   for (const auto& c : cases) {
     const auto rows = TypeInfoRows(c.type, c.version);
     ASSERT_EQ(rows.size(), c.rows);
-    for (const auto& row : rows) EXPECT_EQ(row.size(), TypeInfoColumns().size());
+    for (const auto& row : rows) EXPECT_EQ(row.size(), LayoutOf(mkTypeInfo).size());
     if (rows.empty()) continue;
     EXPECT_EQ(rows[0][0], c.first);
     EXPECT_EQ(rows[0][1], std::to_string(c.type == SQL_ALL_TYPES ? SQL_BIT : c.type));

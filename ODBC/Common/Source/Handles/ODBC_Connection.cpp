@@ -111,6 +111,10 @@ void TODBCConnection::SetTransactionIsolation(SQLUINTEGER isolation) {
 }
 
 std::string TODBCConnection::CurrentCatalog() {
+  if (!Capabilities.IsCatalogSupported) {
+    const bool isOffered = Capabilities.IsVirtualCatalogSupported && IsClient(caMicrosoftSMS_0);
+    return isOffered || Capabilities.IsVirtualCatalogRequired ? kVirtualName : "";
+  }
   const std::string database = IsConnected() ? Engine.Database() : settings_.Database;
   if (!database.empty()) return database;
   return Engine.Version().Major < 5 ? "mysql" : "information_schema";
@@ -127,6 +131,7 @@ void TODBCConnection::SetReadOnly(bool on) {
 }
 
 void TODBCConnection::SetCurrentCatalog(const std::string& name) {
+  if (!Capabilities.IsCatalogSupported) return;
   if (IsConnected()) Engine.SetDatabase(name);
   settings_.Database = attributes_.Database = name;
 }

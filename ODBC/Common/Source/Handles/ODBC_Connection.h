@@ -10,6 +10,19 @@ namespace odbc {
 
 class TODBCEnvironment;
 
+// The kinds of objects that a server has; here those of MySQL. For applications that cannot do without catalogs or
+// schemas, a server that has none gets a virtual one.
+struct TODBCCapabilities {
+  bool IsCatalogSupported = true;
+  bool IsSchemaSupported = false;
+  bool IsProceduresSupported = true;
+  bool IsVirtualCatalogSupported = false;  // only Management Studio is shown it
+  bool IsVirtualCatalogRequired = false;
+  bool IsVirtualSchemaRequired = false;
+};
+// Of the virtual catalog, and of the virtual schema.
+constexpr char kVirtualName[] = "default";
+
 class TODBCConnection : public TODBCObject {
  public:
   static constexpr SQLSMALLINT kHandleType = SQL_HANDLE_DBC;
@@ -53,6 +66,7 @@ class TODBCConnection : public TODBCObject {
   void SetReadOnly(bool on);
   std::string CurrentCatalog();
   void SetCurrentCatalog(const std::string& name);
+  std::string CurrentSchema() const { return Capabilities.IsVirtualSchemaRequired ? kVirtualName : ""; }
   bool MetadataID = false;
 
   // Names for diagnostics and information. The data source's is that of the file for connections made with one; those
@@ -60,6 +74,7 @@ class TODBCConnection : public TODBCObject {
   const std::string& Server() const { return settings_.Server; }
   const std::string& DataSourceName() const;
 
+  TODBCCapabilities Capabilities;
   rynx::TMySQLConnection Engine;
   TChildren<TODBCStatement> Statements;
   TChildren<TAppDescriptors> Descriptors;

@@ -18,6 +18,7 @@ struct TODBCSettings : rynx::TMySQLSettings {
   std::string SaveFile;
   bool AllowNullStringsInMetadata = true;
   bool EmptyStringsAsNullInMetadata = true;
+  bool ReturnForeignKeys = true;  // has no keyword
   bool RegionalNumberSettings = false;
   bool RegionalDateTimeSettings = false;
   TStringTypesMode StringTypes = stmDefault;

@@ -7,7 +7,6 @@
 #include "Statement/ODBC_Cursor.h"
 #include "Statement/ODBC_Execution.h"
 #include "Statement/ODBC_Rowset.h"
-#include "Values/ODBC_TypeInfo.h"
 
 namespace odbc {
 
@@ -93,7 +92,6 @@ class TODBCStatement : public TODBCObject {
   void OpenResult();
   // Opens a result that the driver makes itself, in place of the statement's text.
   void OpenRows(rynx::TMySQLFieldDescs fields, rynx::TMemData rows);
-  void OpenRows(std::span<const TCatalogColumn> columns, std::vector<TCatalogRow> rows);
   // Forgets the current result; those behind it still wait at the command.
   void LeaveResult();
   // Closes the cursor. The text stays.

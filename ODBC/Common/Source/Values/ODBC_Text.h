@@ -22,6 +22,7 @@ class TTextIn {
   TTextIn(const SQLCHAR* text, SQLLEN length, TLengthUnit unit = luCharacters)
       : text_(text), length_(length), wide_(false), unit_(unit) {}
 
+  bool IsNull() const { return text_ == nullptr; }
   // The text in UTF-8. Throws HY009 for a null pointer, HY090 for an impossible length.
   std::string Read() const;
   // The same for arguments that may be left out: a null pointer is no text.

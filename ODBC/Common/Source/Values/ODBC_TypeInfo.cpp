@@ -70,16 +70,6 @@ constexpr TODBCTypeInfo kTypeInfos[] = {
     {"set", SQL_VARCHAR, 65535, stSet, lfQuoted},
 };
 
-constexpr TCatalogColumn kTypeInfoColumns[] = {
-    {"TYPE_NAME", dtAStr, 128},         {"DATA_TYPE", dtInt16, 0},        {"COLUMN_SIZE", dtInt32, 0},
-    {"LITERAL_PREFIX", dtAStr, 3},      {"LITERAL_SUFFIX", dtAStr, 3},    {"CREATE_PARAMS", dtAStr, 128},
-    {"NULLABLE", dtInt16, 0},           {"CASE_SENSITIVE", dtInt16, 0},   {"SEARCHABLE", dtInt16, 0},
-    {"UNSIGNED_ATTRIBUTE", dtInt16, 0}, {"FIXED_PREC_SCALE", dtInt16, 0}, {"AUTO_UNIQUE_VALUE", dtInt16, 0},
-    {"LOCAL_TYPE_NAME", dtAStr, 128},   {"MINIMUM_SCALE", dtInt16, 0},    {"MAXIMUM_SCALE", dtInt16, 0},
-    {"SQL_DATA_TYPE", dtInt16, 0},      {"SQL_DATETIME_SUB", dtInt16, 0}, {"NUM_PREC_RADIX", dtInt32, 0},
-    {"INTERVAL_PRECISION", dtInt16, 0},
-};
-
 SQLSMALLINT MaximumScale(SQLSMALLINT conciseType) {
   switch (conciseType) {
     case SQL_NUMERIC:
@@ -211,12 +201,8 @@ const TODBCTypeInfo& FindTypeInfo(SQLSMALLINT conciseType, TSubDataType subType)
   return sameSubType ? *sameSubType : sameType ? *sameType : kTypeInfos[0];
 }
 
-std::span<const TCatalogColumn> TypeInfoColumns() {
-  return kTypeInfoColumns;
-}
-
-std::vector<TCatalogRow> TypeInfoRows(SQLSMALLINT dataType, int odbcVersion) {
-  std::vector<TCatalogRow> rows;
+TCatalogRows TypeInfoRows(SQLSMALLINT dataType, int odbcVersion) {
+  TCatalogRows rows;
   for (const TODBCTypeInfo& info : std::span(kTypeInfos).subspan(1))
     if (dataType == SQL_ALL_TYPES || dataType == GetConciseTypeByVer(info.ConciseType, odbcVersion))
       rows.push_back(RowOf(info, odbcVersion));

@@ -2,12 +2,9 @@
 #pragma once
 
 #include <optional>
-#include <span>
-#include <string>
 #include <string_view>
-#include <vector>
 
-#include "Engine/MyTypeMap.h"
+#include "Engine/MyCatalogQuery.h"
 #include "Handles/ODBC_Platform.h"
 
 namespace odbc {
@@ -32,17 +29,8 @@ struct TODBCTypeInfo {
 // The row that describes a column best: one for its subtype, else one of its SQL type, else "UNKNOWN".
 const TODBCTypeInfo& FindTypeInfo(SQLSMALLINT conciseType, rynx::TSubDataType subType);
 
-// A column of a result that the driver makes itself. The length counts for texts.
-struct TCatalogColumn {
-  std::string_view Name;
-  rynx::TDataType DataType;
-  SQLUSMALLINT Length;
-};
-using TCatalogRow = std::vector<std::optional<std::string>>;
-
 // The result of SQLGetTypeInfo: the rows of one SQL type, in the form of that ODBC version, or of all of them.
-std::span<const TCatalogColumn> TypeInfoColumns();
-std::vector<TCatalogRow> TypeInfoRows(SQLSMALLINT dataType, int odbcVersion);
+rynx::TCatalogRows TypeInfoRows(SQLSMALLINT dataType, int odbcVersion);
 
 // The sizes of a value. The length is the declared one, in characters, bytes or digits; types that need one take
 // their largest when it is 0.

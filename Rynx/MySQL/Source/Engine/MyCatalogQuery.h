@@ -1,0 +1,78 @@
+// Questions about the objects of the server, and the rows that the driver makes of the answers.
+#pragma once
+
+#include "Data/MemData.h"
+#include "Engine/MyCommand.h"
+
+namespace rynx {
+
+// Values as the server writes them; nothing is NULL.
+struct TCatalogRow : std::vector<std::optional<std::string>> {
+  using vector::vector;
+
+  // NULL reads as an empty text, and as 0. Throws for a column that the server has not sent.
+  std::string Text(size_t column) const { return at(column).value_or(""); }
+  int64_t Number(size_t column) const;
+};
+using TCatalogRows = std::vector<TCatalogRow>;
+
+// The length counts for texts, and only describes them: no value is cut to it.
+struct TCatalogColumn {
+  std::string_view Name;
+  TDataType DataType;
+  uint32_t Length = 0;
+};
+
+// Rows that are too short get NULLs; those that are too long lose what the columns have no place for.
+TMemData ToMemData(std::span<const TCatalogColumn> columns, TCatalogRows rows);
+
+// The items between the commas, trimmed; empty ones are left out.
+std::vector<std::string> SplitCommaList(std::string_view text);
+
+// Makes a text that is empty, or is a WHERE clause with a blank before it, ask for one thing more.
+void AddCondition(std::string& where, std::string_view condition);
+
+// Runs its statements on the owner's command, so that the owner's time-out and cancel hold for them.
+class TMyCatalogQuery {
+ public:
+  explicit TMyCatalogQuery(TMySQLCommand& command) : command_(command) {}
+
+  // All rows of the answer. A server's error with one of these numbers means that there are none.
+  TCatalogRows Ask(std::string_view sql, std::span<const int32_t> tolerated = {});
+  std::string Literal(std::string_view text) const;
+
+ private:
+  TMySQLCommand& command_;
+};
+
+// What servers answer to a name that is no table or database of theirs.
+inline constexpr int32_t kNoSuchObject[] = {
+    1018,  // can't read the folder
+    1049,  // unknown database
+    1102,  // incorrect database name
+    1103,  // incorrect table name
+    1109,  // unknown table in information_schema
+    1146,  // the table doesn't exist
+};
+
+// The statements that every server knows, and the places of the values in their rows. Without a database they are for
+// the current one.
+std::string ShowColumnsSQL(std::string_view database, std::string_view table);
+enum TShowColumns { scField, scType, scNull, scKey, scDefault };
+std::string ShowIndexSQL(std::string_view database, std::string_view table);
+enum TShowIndex {
+  siTable,
+  siNonUnique,
+  siKeyName,
+  siSeqInIndex,
+  siColumnName,
+  siCollation,
+  siCardinality,
+  siIndexType = 10
+};
+// " FROM `database`", or nothing.
+std::string FromDatabase(std::string_view database);
+// Of a row of SHOW COLUMNS.
+bool IsNullable(const TCatalogRow& column);
+
+}  // namespace rynx
