@@ -48,7 +48,7 @@ bool IsMySQLComment(std::string_view text) {
   return text[0] == '#' || (text.starts_with("--") && (text.size() == 2 || static_cast<uint8_t>(text[2]) <= ' '));
 }
 
-bool IsKeyword(int code, std::initializer_list<std::string_view> keywords) {
+bool IsCodeOf(int code, std::initializer_list<std::string_view> keywords) {
   return std::ranges::find(keywords, TLexemList(SQLKeywordLexems).TextOf(code)) != keywords.end();
 }
 
@@ -94,11 +94,11 @@ int TSQLParser::CompareClauseLexems(int code1, int code2) const {
 }
 
 bool TSQLParser::IsJoinLexem(int code) {
-  return IsKeyword(code, {"FULL", "INNER", "JOIN", "LEFT", "OUTER", "RIGHT"});
+  return IsCodeOf(code, {"FULL", "INNER", "JOIN", "LEFT", "OUTER", "RIGHT"});
 }
 
 bool TSQLParser::IsSelectModifier(int code) {
-  return IsKeyword(code, {"ALL", "DISTINCT"});
+  return IsCodeOf(code, {"ALL", "DISTINCT"});
 }
 
 }  // namespace rynx

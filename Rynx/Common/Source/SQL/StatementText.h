@@ -28,20 +28,4 @@ TStatementText ScanStatement(TSQLParser parser);
 // markers in it and nothing after it.
 std::optional<std::string_view> FindValuesRow(TSQLParser parser, const TStatementText& scanned);
 
-// A query in two parts, so that Before + condition + After is the query with one more condition.
-struct TSplitQuery {
-  std::string Before;
-  std::string After;
-};
-// Nothing when the text has no query that reads tables.
-std::optional<TSplitQuery> SplitAtWhere(TSQLParser parser);
-
-// A table as a query names it, quotes and the name of the database included.
-struct TTableReference {
-  std::string_view Name;
-  std::string_view Alias;
-};
-// The tables in the FROM clause of a query, but not those of its subqueries.
-std::vector<TTableReference> FindTables(TSQLParser parser);
-
 }  // namespace rynx
