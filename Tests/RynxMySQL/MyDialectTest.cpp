@@ -39,3 +39,20 @@ TEST(MyDialect, SplitsAndNormalizesNames) {
     EXPECT_EQ(NormalizeName(c.text), c.normalized) << c.text;
   }
 }
+
+TEST(MyDialect, QuotesAsItIsAsked) {
+  const char* name = "db.`t`.a b";
+  EXPECT_EQ(NormalizeName(name, true, false), "`db`.`t`.`a b`");
+  EXPECT_EQ(NormalizeName(name, false, true), "db.t.a b");
+  EXPECT_EQ(NormalizeName(name, true, true), "db.t.`a b`");
+  EXPECT_EQ(QuoteIfNeed("abc$1"), "abc$1");
+  EXPECT_EQ(QuoteIfNeed("`a``b`"), "`a``b`");
+  EXPECT_EQ(Quote("`a`, `b`"), "`a``, ``b`");
+}
+
+TEST(MyDialect, ReadsAndWritesLists) {
+  const std::vector<std::string> names = NamesToList(" a , ;`b c`; ", true);
+  EXPECT_EQ(names, (std::vector<std::string>{"a", "b c"}));
+  EXPECT_EQ(NamesFromList(names, true), "a,`b c`");
+  EXPECT_EQ(NamesFromList(NamesToList("`a`;b c", false), false), "`a`,b c");
+}
