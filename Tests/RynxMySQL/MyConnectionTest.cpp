@@ -5,26 +5,9 @@
 
 #include <future>
 
-#include "Connect.h"
+#include "Engine.h"
 
 using namespace rynx;
-
-namespace {
-
-struct TTestConnection : TMySQLConnection {
-  explicit TTestConnection(int connectionTimeout = 15) {
-    const TTestServer& server = TestServer();
-    TMySQLSettings settings;
-    settings.Server = server.Host;
-    settings.Port = server.Port;
-    settings.Username = server.User;
-    settings.Password = server.Password;
-    settings.ConnectionTimeout = connectionTimeout;
-    Connect(settings);
-  }
-};
-
-}  // namespace
 
 TEST(MyConnection, SetsUpTheSessionThoughTheFirstStatementIsGivenUp) {
   TTestConnection connection;

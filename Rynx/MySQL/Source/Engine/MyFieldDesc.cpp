@@ -71,19 +71,39 @@ TMySQLFieldDesc Describe(const TMySqlFieldInfo& info, const TFieldContext& conte
   if (field.Length == 0 && (field.DataType == dtAStr || field.DataType == dtWStr) && field.DBType != dbJSON)
     field.Length = kUnknownTextLength;
 
+  field.Fixed = field.DBType == dbChar || field.DBType == dbBinary || field.DBType == dbEnum || field.DBType == dbSet;
   field.IsUnsigned = info.Flags & ffUnsigned;
   field.IsAutoIncrement = info.Flags & ffAutoIncrement;
   field.Nullable = !(info.Flags & ffNotNull);
+  field.Required = !field.Nullable && !field.IsAutoIncrement && info.MyType != mtTimestamp;
+  field.IsBinary = info.Flags & ffBinary;
+  field.IsKey = info.Flags & (ffPrimaryKey | ffUniqueKey | ffMultipleKey | ffPartOfKey);
+  field.IsPrimaryKey = info.Flags & ffPrimaryKey;
+  field.IsCurrentTimestamp = info.Flags & ffTimestamp && (info.Flags & ffOnUpdateNow || !context.FlagsOnUpdate);
   field.ReadOnly = info.MyType == mtNull;
   return field;
 }
 
 }  // namespace
 
+bool TMySQLFieldDesc::IsLargeObject() const {
+  const TDBTypeInfo* type = FindTypeInfo(DBType);
+  return type && (type->DataType == dtBlob || type->DataType == dtMemo);
+}
+
+void TMySQLFieldDesc::SetReadOnlyByTable(bool setFieldsReadOnly, bool isOfUpdatingTable) {
+  if (FieldDescKind != fdkData) return;
+  ReadOnly = setFieldsReadOnly && (ReadOnly || !isOfUpdatingTable);
+  if (!setFieldsReadOnly && !isOfUpdatingTable) Required = false;
+}
+
 TMySQLFieldDescs DescribeFields(const TMySqlFieldInfos& infos, const TFieldContext& context) {
   TMySQLFieldDescs fields;
   fields.reserve(infos.size());
-  for (const TMySqlFieldInfo& info : infos) fields.push_back(Describe(info, context));
+  for (const TMySqlFieldInfo& info : infos) {
+    fields.push_back(Describe(info, context));
+    fields.back().ActualFieldNo = static_cast<int>(fields.size() - 1);
+  }
 
   std::vector<TFieldDesc*> pointers;
   for (TMySQLFieldDesc& field : fields) pointers.push_back(&field);

@@ -18,7 +18,17 @@ struct TMySQLFieldDesc : TFieldDesc {
   TSubDataType SubDataType = stNone;
 
   bool IsUnsigned = false;
+  bool IsBinary = false;
   bool Nullable = true;
+  bool Required = false;            // a new row needs a value for it
+  bool IsPrimaryKey = false;        // like IsKey, also of a column that is only a part of one
+  bool IsCurrentTimestamp = false;  // the server sets it whenever the row changes
+  bool IsEncrypted = false;         // by the driver: its values are of no use in conditions
+
+  // Of the server's types, whatever holds the values here.
+  bool IsLargeObject() const;
+  // See SetFieldsReadOnly.
+  void SetReadOnlyByTable(bool setFieldsReadOnly, bool isOfUpdatingTable);
 };
 using TMySQLFieldDescs = std::vector<TMySQLFieldDesc>;
 
@@ -28,6 +38,7 @@ struct TFieldContext {
   bool UseUnicode = false;       // texts are held in UTF-16
   int MaxCharacterBytes = 4;     // of the connection's character set
   bool IsShowStatement = false;  // SHOW describes some of its texts too short
+  bool FlagsOnUpdate = true;     // servers before 5.1.23 do not say which TIMESTAMP they set on an update
 };
 
 TMySQLFieldDescs DescribeFields(const TMySqlFieldInfos& infos, const TFieldContext& context);

@@ -108,6 +108,8 @@ enum TFieldFlag : uint16_t {
   ffTimestamp = 0x400,
   ffSet = 0x800,
   ffNoDefault = 0x1000,
+  ffOnUpdateNow = 0x2000,
+  ffPartOfKey = 0x4000,
 };
 
 // One column of a result, as the server describes it.
