@@ -1,5 +1,7 @@
 #include "Transport/IOHandler.h"
 
+#include "Http/VioHttp.h"
+#include "Transport/SSLIOHandler.h"
 #include "Transport/VioPipe.h"
 #include "Transport/VioTcp.h"
 
@@ -7,7 +9,7 @@ namespace rynx {
 
 std::unique_ptr<TZnVio> CreateLink(const TZnRoute& route) {
   if (route.IsLocal) return std::make_unique<TMySqlVioPipe>(route.Server);
-  if (route.Http.Enabled) throw kelvorn::NotSupportedException("HTTP tunnels are not supported");
+  if (route.Http.Enabled) return std::make_unique<TZnVioHttp>(std::make_shared<TODBCSSLIOHandler>(), route);
   return std::make_unique<TZnVioTcp>(route.Server, route.Port, route.IPVersion, route.Proxy);
 }
 

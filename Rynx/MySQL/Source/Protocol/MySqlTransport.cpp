@@ -26,6 +26,19 @@ constexpr struct {
     {kelvorn::seInsecureSignature, "\"Ignore Server Certificate Insecurity=True\" accepts it."},
 };
 
+// The web server of a tunnel has a certificate of its own, and a keyword of its own.
+const char* TunnelAdvice(const SocketException& failure) {
+  try {
+    std::rethrow_if_nested(failure);
+  } catch (const EKvError& cause) {
+    for (const auto& known : kAdvice)
+      if (known.Error == cause.ErrorCode() && known.Error != kelvorn::seInsecureSignature)
+        return ". \"Http Trust Server Certificate=True\" accepts any web server.";
+  } catch (const std::exception&) {
+  }
+  return "";
+}
+
 TZnRoute RouteOf(const TMySqlOptions& options) {
   constexpr int32_t kUsualPort = 3306;
   return {.Server = options.Host.empty() ? "localhost" : options.Host,
@@ -75,7 +88,7 @@ TTransport OpenTransport(const TMySqlOptions& options, const TDeadline& deadline
   try {
     vio->Connect();
   } catch (const SocketException& error) {
-    throw EMySqlException(2003, error.Message(), {route.Server, error.ErrorCode()});
+    throw EMySqlException(2003, error.Message() + TunnelAdvice(error), {route.Server, error.ErrorCode()});
   }
   return {std::move(vio), route.Server + " via " + NameOf(route)};
 }
