@@ -165,17 +165,7 @@ std::optional<size_t> TKvSSLClient::Read(int (*read)(SSL*, void*, size_t, size_t
 
 bool TKvSSLClient::WriteBuffer(std::span<const TByteView> parts) {
   uint8_t record[kRecordSize];
-  size_t filled = 0;
-  for (TByteView part : parts) {
-    while (!part.empty()) {
-      const size_t taken = std::min(part.size(), kRecordSize - filled);
-      std::memcpy(record + filled, part.data(), taken);
-      part = part.subspan(taken);
-      filled = (filled + taken) % kRecordSize;
-      if (filled == 0 && !WriteRecord(record)) return false;
-    }
-  }
-  return (filled == 0 || WriteRecord({record, filled})) && Flush();
+  return WriteGathered(parts, record, [this](TByteView bytes) { return WriteRecord(bytes); }) && Flush();
 }
 
 bool TKvSSLClient::WriteRecord(TByteView bytes) {

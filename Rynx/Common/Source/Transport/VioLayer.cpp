@@ -1,6 +1,6 @@
 #include "Transport/VioLayer.h"
 
-#include <unistd.h>
+#include <cerrno>
 
 namespace rynx {
 
@@ -10,7 +10,7 @@ void TZnVioLayer::Connect() {
   Release();
   DropBuffer();
   ClearLastError();
-  process_ = getpid();
+  process_ = {};
   Below().Connect();
   try {
     Open();
@@ -68,8 +68,23 @@ kelvorn::TKvLink TZnVioLayer::Link() {
   };
 }
 
-bool TZnVioLayer::IsInherited() const {
-  return getpid() != process_;
+void TZnVioLayer::NoteFailedRead(const std::string& reason) {
+  NoteFailure("Error on data reading from the connection", reason);
+}
+
+size_t TZnVioLayer::NoteWrite(std::span<const TByteView> parts, bool isSent, const std::string& reason) {
+  if (!isSent) {
+    NoteFailure("Error on data writing to the connection", reason);
+    if (LastError().empty()) SetLastError(kelvorn::ErrorText(kelvorn::seConnectionClosed), EPIPE);
+    return 0;
+  }
+  size_t total = 0;
+  for (const TByteView part : parts) total += part.size();
+  return total;
+}
+
+void TZnVioLayer::NoteFailure(const char* failure, const std::string& reason) {
+  if (LastError().empty() && !reason.empty()) SetLastError(kelvorn::Format("%s:\r\n%s.", failure, reason), EPROTO);
 }
 
 }  // namespace rynx

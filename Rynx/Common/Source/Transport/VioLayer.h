@@ -1,10 +1,9 @@
 // A transport that runs over another one, which it owns.
 #pragma once
 
-#include <sys/types.h>
-
 #include <memory>
 
+#include "Async/Thread.h"
 #include "Secure/Link.h"
 #include "Transport/Vio.h"
 
@@ -43,14 +42,19 @@ class TZnVioLayer : public TZnVio {
   const TZnVio& Below() const { return *below_; }
   // The same for a client of Kelvorn/Secure. What goes wrong there becomes our last error.
   kelvorn::TKvLink Link();
+  // For a client's read that gave nothing, and for its write of which Write returns the result. The client's reason
+  // becomes the last error, unless the link has given a better one.
+  void NoteFailedRead(const std::string& reason);
+  size_t NoteWrite(std::span<const TByteView> parts, bool isSent, const std::string& reason);
   // Whether this process is a forked child of the one that connected.
-  bool IsInherited() const;
+  bool IsInherited() const { return process_.IsInherited(); }
 
  private:
+  void NoteFailure(const char* failure, const std::string& reason);
   void TakeLastError() { SetLastError(below_->LastError(), below_->LastErrorCode(), below_->TimedOut()); }
 
   const std::unique_ptr<TZnVio> below_;
-  pid_t process_ = 0;
+  kelvorn::TProcessMark process_;
 };
 
 }  // namespace rynx

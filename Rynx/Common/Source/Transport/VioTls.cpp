@@ -1,7 +1,5 @@
 #include "Transport/VioTls.h"
 
-#include <cerrno>
-
 namespace rynx {
 
 void TZnVioTls::SetIsSecure(bool value) {
@@ -58,7 +56,7 @@ size_t TZnVioTls::ReadNoWait(void* to, size_t count) {
   ClearLastError();
   const size_t came = client_->ReadNoWait(to, count).value_or(0);
   if (came != 0) return came;
-  NoteFailure("Error on data reading from the connection");
+  NoteFailedRead(client_->LastError());
   if (staysOpenAfterTls_ && client_->IsShutDownByPeer()) {
     SayGoodbye();
     Release();
@@ -69,20 +67,8 @@ size_t TZnVioTls::ReadNoWait(void* to, size_t count) {
 size_t TZnVioTls::Write(std::span<const TByteView> parts) {
   if (!client_) return TZnVioLayer::Write(parts);
   ClearLastError();
-  if (!client_->WriteBuffer(parts)) {
-    NoteFailure("Error on data writing to the connection");
-    if (LastError().empty()) SetLastError(kelvorn::ErrorText(kelvorn::seConnectionClosed), EPIPE);
-    return 0;
-  }
-  size_t total = 0;
-  for (const TByteView part : parts) total += part.size();
-  return total;
-}
-
-// A failure of the link is noted already, and is the better explanation.
-void TZnVioTls::NoteFailure(const char* failure) {
-  if (LastError().empty() && !client_->LastError().empty())
-    SetLastError(kelvorn::Format("%s:\r\n%s.", failure, client_->LastError()), EPROTO);
+  const bool isSent = client_->WriteBuffer(parts);
+  return NoteWrite(parts, isSent, client_->LastError());
 }
 
 bool TZnVioTls::WaitForInput(int milliseconds) {

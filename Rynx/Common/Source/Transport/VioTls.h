@@ -43,7 +43,6 @@ class TZnVioTls : public TZnVioLayer {
  private:
   void StartTls();
   void StopTls();
-  void NoteFailure(const char* failure);
 
   const std::shared_ptr<const kelvorn::TKvSSLContext> context_;
   const std::string hostName_;
