@@ -5,15 +5,20 @@
 #include <map>
 #include <stdexcept>
 
-static TTestServer ReadConnection() {
-  const char* path = std::getenv("TEST_SERVER");
+static std::map<std::string, std::string> ReadValues(const std::string& variable) {
+  const char* path = std::getenv(variable.c_str());
   std::ifstream file(path ? path : "");
-  if (!file) throw std::runtime_error("TEST_SERVER names no connection file: run this test with ctest");
+  if (!file) throw std::runtime_error(variable + " names no connection file: run this test with ctest");
   std::map<std::string, std::string> values;
   for (std::string line; std::getline(file, line);) {
     const size_t equals = line.find('=');
     values[line.substr(0, equals)] = line.substr(equals + 2, line.size() - equals - 3);  // without the quotes
   }
+  return values;
+}
+
+static TTestServer ReadConnection() {
+  auto values = ReadValues("TEST_SERVER");
   return {values["host"], std::stoi(values["port"]), values["socket"],
           values["user"], values["password"],        values["certificates"]};
 }
@@ -25,4 +30,26 @@ std::string TTestServer::Keywords() const {
 const TTestServer& TestServer() {
   static const TTestServer& server = *new TTestServer(ReadConnection());  // for threads that outlive main
   return server;
+}
+
+std::string TTestPeers::SshKeywords() const {
+  return "Use SSH=True;SSH Host name=127.0.0.1;SSH Port=" + std::to_string(SshPort) + ";SSH User Name=" + User +
+         ";SSH Storage Path=" + Keys + "/known;Server=db.invalid;";
+}
+
+std::string TTestPeers::ProxyKeywords() const {
+  return "Proxy Host Name=127.0.0.1;Proxy Port=" + std::to_string(HttpProxyPort) + ";Proxy User Name=" + User +
+         ";Proxy Password=" + Password + ";";
+}
+
+const TTestPeers& TestPeers() {
+  static const TTestPeers peers = [](auto values) {
+    return TTestPeers{std::stoi(values["sshd_port"]),
+                      std::stoi(values["tinyproxy_port"]),
+                      std::stoi(values["microsocks_port"]),
+                      values["user"],
+                      values["password"],
+                      values["keys"]};
+  }(ReadValues("TEST_PEERS"));
+  return peers;
 }

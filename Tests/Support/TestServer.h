@@ -17,3 +17,20 @@ struct TTestServer {
 
 // From the file that TEST_SERVER names. CTest sets it; a test program started by hand needs it too.
 const TTestServer& TestServer();
+
+// The SSH server and the proxies on 127.0.0.1 (see peers). All take the same login.
+struct TTestPeers {
+  int SshPort;
+  int HttpProxyPort;
+  int Socks5Port;
+  std::string User;
+  std::string Password;
+  std::string Keys;  // their folder
+
+  // The keywords that lead through them to the MariaDB server; for SSH a password or a key is still to be given.
+  std::string SshKeywords() const;
+  std::string ProxyKeywords() const;
+};
+
+// From the file that TEST_PEERS names.
+const TTestPeers& TestPeers();
