@@ -1,5 +1,6 @@
 #include "Protocol/MySqlTransport.h"
 
+#include "Transport/SSHIOHandler.h"
 #include "Transport/SSLIOHandler.h"
 
 namespace rynx {
@@ -54,7 +55,7 @@ TZnRoute RouteOf(const TMySqlOptions& options) {
 // Null where the bytes travel as they are.
 std::unique_ptr<TZnIOHandler> HandlerFor(const TZnRoute& route) {
   std::unique_ptr<TZnIOHandler> handler;
-  if (route.SSH.Enabled) throw EMySqlException(2046, "SSH tunnels are not supported");
+  if (route.SSH.Enabled) handler = std::make_unique<TODBCSSHIOHandler>();
   if (route.SSL.Enabled) handler = std::make_unique<TODBCSSLIOHandler>(std::move(handler));
   return handler;
 }

@@ -1,0 +1,130 @@
+#include "Transport/SSHIOHandler.h"
+
+#include <unistd.h>
+
+#include <thread>
+
+#include "Base/Files.h"
+#include "Secure/FileStorage.h"
+#include "Transport/VioSsh.h"
+
+namespace rynx {
+namespace {
+
+using namespace kelvorn;
+
+// A file that is there may be in another program's hands for a moment.
+TSecretBytes ReadKeyFile(const std::string& path) {
+  constexpr int kTries = 10;
+  for (int tried = 1;; ++tried) {
+    try {
+      return ReadFile(path);
+    } catch (const EFileError& error) {
+      if (tried == kTries || error.ErrorCode() == EISDIR || access(path.c_str(), F_OK) != 0) throw;
+    }
+    std::this_thread::sleep_for(std::chrono::milliseconds(500));
+  }
+}
+
+// The key by which one SSH host is known.
+class TKnownHost {
+ public:
+  TKnownHost(const std::string& host, const TSSHOptions& ssh)
+      : host_(host), itemName_(host + "861690563F1B"), pinnedBy_(ssh.ServerKey), needsFolder_(!ssh.Path.empty()) {
+    if (host.find('/') != host.npos) throw EKvError(seWrongHostname);
+    if (needsFolder_) storage_.SetPath(ssh.Path);
+    if (!pinnedBy_.empty()) {
+      key_ = TKvSSHKey::ImportPublic(ReadKeyFile(pinnedBy_), pinnedBy_);
+      Store(*key_, true);
+    } else if (HasFolder()) {
+      Load();
+    }
+  }
+
+  std::string KeyType() const { return key_ ? key_->TypeName() : ""; }
+
+  // Throws for another key than the known one.
+  void Check(const TKvSSHKey& shown) {
+    if (!key_ && !Store(shown, false)) Load();
+    if (!key_) key_ = shown;
+    if (key_->Equals(shown)) return;
+    const std::string advice = pinnedBy_.empty() ? Format(
+                                                       "the one that it had before, which \"%s\" holds. If you know "
+                                                       "that its key has been changed, delete that file",
+                                                       storage_.FileOf(itemName_))
+                                                 : Format("the one in \"%s\"", pinnedBy_);
+    throw EKvError(seHostKeyNotVerifed, Format("%s. The SSH server '%s' has the key %s, not %s.",
+                                               ErrorText(seHostKeyNotVerifed), host_, shown.Fingerprint(), advice));
+  }
+
+ private:
+  // A service may have been started in a folder that it cannot even look into.
+  bool HasFolder() const { return needsFolder_ || access(StartFolder().c_str(), X_OK) == 0; }
+
+  void Load() {
+    if (const TKvStorageItem* item = storage_.Keys().Find(itemName_))
+      key_ = TKvSSHKey::ImportPublic(item->Data, item->Origin);
+  }
+
+  // False where another connection has stored a key in the meantime.
+  bool Store(const TKvSSHKey& key, bool replace) {
+    const TKvStorageItem item{itemName_, ToBytes(AsBytes(key.PublicLine()))};
+    try {
+      const TKvStorageItem* stored = replace ? storage_.Keys().Find(itemName_) : nullptr;
+      if (!stored || stored->Data != item.Data) storage_.Keys().Add(item, !replace);
+    } catch (const EFileError&) {
+      if (needsFolder_) throw;
+    } catch (const EKvError& error) {
+      if (error.ErrorCode() == seDuplicateObjName) return false;
+      throw;
+    }
+    return true;
+  }
+
+  const std::string host_;
+  const std::string itemName_;
+  const std::string pinnedBy_;
+  const bool needsFolder_;
+  TKvFileStorage storage_;
+  std::optional<TKvSSHKey> key_;
+};
+
+TKvSSHClientOptions LoginOptions(const TSSHOptions& ssh) {
+  TKvSSHClientOptions options;
+  options.User = ssh.Username;
+  if (!ssh.ClientKey.empty()) {
+    options.PrivateKey = TKvSSHKey::ImportPrivate(ReadKeyFile(ssh.ClientKey), ssh.ClientKeyPassword, ssh.ClientKey);
+    options.Authentication = {atPublicKey};
+    return options;
+  }
+  options.Password = ssh.Password;
+  options.Authentication = {atPassword, atKeyboardInteractive};
+  options.OnAuthenticationPrompt = [password = ssh.Password](auto&, auto& responses) {
+    if (!responses.empty()) responses[0] = password;
+  };
+  return options;
+}
+
+}  // namespace
+
+std::unique_ptr<TZnVio> TODBCSSHIOHandler::CreateHandle(const TZnRoute& route) {
+  constexpr int32_t kUsualPort = 22;
+  TZnRoute toSshServer = route;
+  toSshServer.Server = route.SSH.Hostname.empty() ? "localhost" : route.SSH.Hostname;
+  toSshServer.Port = route.SSH.Port == 0 ? kUsualPort : route.SSH.Port;
+  toSshServer.IsLocal = false;
+
+  const auto host = std::make_shared<TKnownHost>(toSshServer.Server, route.SSH);
+  auto options = [host, login = LoginOptions(route.SSH)] {
+    TKvSSHClientOptions options = login;
+    options.HostKeyType = host->KeyType();
+    options.OnServerKeyValidate = [host](const TKvSSHKey& key) {
+      host->Check(key);
+      return true;
+    };
+    return options;
+  };
+  return std::make_unique<TZnVioSsh>(CreateLink(toSshServer), std::move(options), route.Server, route.Port);
+}
+
+}  // namespace rynx

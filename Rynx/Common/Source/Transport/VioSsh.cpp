@@ -1,0 +1,69 @@
+#include "Transport/VioSsh.h"
+
+namespace rynx {
+
+void TZnVioSsh::Open() {
+  try {
+    client_.emplace(Link(), options_());
+    channel_.emplace(*client_, destHost_, destPort_);
+  } catch (const kelvorn::EKvError&) {
+    if (!LastError().empty() && !TimedOut()) throw SocketException(LastError(), LastErrorCode());
+    throw;
+  }
+  keepAlive_.emplace();
+  keepAlive_->SetInterval(keepAliveInterval_);
+  keepAlive_->SetOnTimer([this, &link = Below()] { KeepAlive(link); });
+}
+
+void TZnVioSsh::Release() {
+  keepAlive_.reset();
+  channel_.reset();
+  client_.reset();
+}
+
+// An owner who is inside answers the server itself. Our own time-outs and last error are the owner's, so this goes
+// straight to the link; a failure shows at the owner's next call.
+void TZnVioSsh::KeepAlive(TZnVio& link) {
+  constexpr int kPatience = 10;
+  const std::unique_lock lock(lock_, std::try_to_lock);
+  if (!lock) return;
+  link.SetDeadline(TDeadline::OfSeconds(kPatience));
+  client_->SendKeepAlive([&](TByteView bytes) { return link.Write(bytes) == bytes.size(); });
+}
+
+size_t TZnVioSsh::ReadNoWait(void* to, size_t count) {
+  if (!channel_) return TZnVioLayer::ReadNoWait(to, count);  // and the closed link says so
+  const std::lock_guard guard(lock_);
+  ClearLastError();
+  const std::optional<size_t> came = channel_->ReadNoWait(to, count);
+  if (came == 0) NoteFailedRead(channel_->LastError());
+  return came.value_or(0);
+}
+
+size_t TZnVioSsh::Write(std::span<const TByteView> parts) {
+  if (!channel_) return TZnVioLayer::Write(parts);
+  const std::lock_guard guard(lock_);
+  ClearLastError();
+  // To wait until the server has room is to receive, but it is part of sending.
+  const int receiveTimeout = ReceiveTimeout();
+  SetReceiveTimeout(SendTimeout());
+  const bool isSent = channel_->WriteBuffer(parts);
+  SetReceiveTimeout(receiveTimeout);
+  return NoteWrite(parts, isSent, channel_->LastError());
+}
+
+bool TZnVioSsh::WaitForInput(int milliseconds) {
+  if (!channel_) return TZnVioLayer::WaitForInput(milliseconds);
+  const std::lock_guard guard(lock_);
+  const TDeadline deadline = Earlier(Deadline(), TDeadline(milliseconds));
+  while (!channel_->Readable(deadline.IsLimited() ? deadline.Left() : INT_MAX))
+    if (deadline.HasPassed()) return false;
+  return true;
+}
+
+void TZnVioSsh::Shutdown() {
+  const std::lock_guard guard(lock_);
+  if (channel_) channel_->Shutdown();
+}
+
+}  // namespace rynx
