@@ -1,7 +1,5 @@
 #include "Async/Thread.h"
 
-#include <unistd.h>
-
 #include <atomic>
 #include <csignal>
 #include <cstdio>
@@ -28,12 +26,6 @@ class TBlockedSignals {
 };
 
 }  // namespace
-
-TProcessMark::TProcessMark() : process_(getpid()) {}
-
-bool TProcessMark::IsInherited() const {
-  return getpid() != process_;
-}
 
 void TKvThread::Start(std::function<void()> body) {
   Join();

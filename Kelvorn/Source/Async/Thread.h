@@ -1,26 +1,14 @@
 // Threads of a library that lives in someone else's process.
 #pragma once
 
-#include <sys/types.h>
-
 #include <exception>
 #include <functional>
 #include <memory>
 #include <thread>
 
+#include "Base/Process.h"
+
 namespace kelvorn {
-
-// Remembers the process in which its holder was made. A forked child has the holder, but none of its threads, and
-// shares its connections with the parent.
-class TProcessMark {
- public:
-  TProcessMark();
-
-  bool IsInherited() const;
-
- private:
-  pid_t process_;
-};
 
 // Takes none of the host program's signals, and can be dropped anywhere: also by its own body, or in a forked child.
 class TKvThread {
