@@ -1,8 +1,7 @@
 // The frame of every exported function.
 #pragma once
 
-#include <cxxabi.h>
-
+#include <exception>
 #include <type_traits>
 #include <utility>
 
@@ -36,9 +35,9 @@ SQLRETURN Call(SQLHANDLE handle, TSQLState onException, TBody&& body) {
                     e.Message());
   } catch (const std::exception& e) {
     diagnostics.Add(onException, e.what());
-  } catch (abi::__forced_unwind&) {
-    throw;  // The application cancels its thread: swallowing that would end the process.
   } catch (...) {
+    // No exception of C++: the application cancels its thread, and swallowing that would end the process.
+    if (!std::current_exception()) throw;
     diagnostics.Add(onException);
   }
   return diagnostics.ReturnCode();

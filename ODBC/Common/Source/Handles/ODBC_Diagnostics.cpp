@@ -9,13 +9,13 @@ std::string TODBCError::FullMessage() const {
   return "[Quelta][ODBC][MySQL]" + Msg;
 }
 
-void TDiagnostics::Add(TSQLState code, std::string message, int64_t row, int32_t column) noexcept {
+void TDiagnostics::Add(TSQLState code, std::string_view message, int64_t row, int32_t column) noexcept {
   const std::lock_guard guard(lock_);
   if (code > MostSevere()) mostSevere_ = code;
   try {
     // By halves: a large rowset can leave a record for each value.
     const auto place = std::ranges::partition_point(records_, [code](const auto& r) { return r.Code >= code; });
-    records_.insert(place, TODBCError{code, std::move(message), row, column});
+    records_.insert(place, TODBCError{code, std::string(message), row, column});
   } catch (const std::bad_alloc&) {
   }
 }

@@ -35,7 +35,7 @@ struct TODBCError {
 class TDiagnostics {
  public:
   // Never throws: a record that does not fit in memory is dropped, its severity still counts.
-  void Add(TSQLState code, std::string message = {}, int64_t row = kNoRow, int32_t column = kNoColumn) noexcept;
+  void Add(TSQLState code, std::string_view message = {}, int64_t row = kNoRow, int32_t column = kNoColumn) noexcept;
   // Adds a record unless the state is ssSuccess.
   void Check(TSQLState code) noexcept {
     if (code != ssSuccess) Add(code);
