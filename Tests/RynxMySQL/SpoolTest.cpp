@@ -1,6 +1,7 @@
 #include "Protocol/MySqlSpool.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <filesystem>
 
@@ -21,6 +22,21 @@ TEST(Spool, ReturnsWhatWentIntoMemoryAndFile) {
     ASSERT_TRUE(packet.View() == std::string(size(i), static_cast<char>(i))) << i;
   }
   EXPECT_FALSE(spool.Read(packet));
+}
+
+TEST(Spool, KeepsWithinTheLimitForFiles) {
+  const auto spoolBeyondTheLimit = [] {
+    const rlimit limit{3 << 20, 3 << 20};
+    setrlimit(RLIMIT_FSIZE, &limit);
+    TSpool spool(0);
+    TPacketBuffer packet;
+    packet.Extend(1 << 20);
+    int count = 0;
+    for (int i = 0; i < 8; ++i) spool.Append(packet);
+    while (spool.Read(packet)) ++count;
+    _exit(count);
+  };
+  EXPECT_EXIT(spoolBeyondTheLimit(), testing::ExitedWithCode(8), "");
 }
 
 // As the error of an answer, so that its owner does not go on reading.

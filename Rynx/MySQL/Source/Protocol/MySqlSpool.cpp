@@ -2,26 +2,34 @@
 
 #include <fcntl.h>
 #include <stdlib.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
-#include <filesystem>
+#include "Base/Process.h"
 
 namespace rynx {
 namespace {
 
 constexpr size_t kBlockSize = 1 << 20;
 
-int OpenNamelessFile() {
-  std::error_code error;
-  std::string path = std::filesystem::temp_directory_path(error) / "result-XXXXXX";
+int OpenNamelessFile(const char* folder) {
+  if (!folder || !*folder) return -1;
+  std::string path = std::string(folder) + "/result-XXXXXX";
   const int file = mkostemp(path.data(), O_CLOEXEC);
   if (file >= 0) unlink(path.c_str());
   return file;
 }
 
+// The system ends a process that writes beyond its limit.
+bool MayGrowTo(off_t size) {
+  rlimit limit;
+  return getrlimit(RLIMIT_FSIZE, &limit) == 0 && static_cast<rlim_t>(size) <= limit.rlim_cur;
+}
+
 }  // namespace
 
 TSpool::~TSpool() {
+  const kelvorn::TUncancellable uncancellable;
   if (file_ >= 0) close(file_);
 }
 
@@ -31,13 +39,13 @@ void TSpool::Append(const TPacketBuffer& packet) {
     if (!blocks_.empty()) Complete(blocks_.back());
     blocks_.emplace_back();
   }
-  TPacketBuffer& bytes = blocks_.back().Bytes;
-  kelvorn::Store<size_t>(bytes.Extend(sizeof size), size);
-  std::memcpy(bytes.Extend(size), packet.Data(), size);
+  char* const to = blocks_.back().Bytes.Extend(sizeof size + size);
+  kelvorn::Store<size_t>(to, size);
+  std::memcpy(to + sizeof size, packet.Data(), size);
 }
 
 bool TSpool::Read(TPacketBuffer& packet) {
-  if (!blocks_.empty() && blocks_.front().Bytes.Size() == read_ && blocks_.front().SizeInFile == 0) {
+  while (!blocks_.empty() && blocks_.front().Bytes.Size() == read_ && blocks_.front().SizeInFile == 0) {
     blocks_.pop_front();
     read_ = 0;
   }
@@ -64,7 +72,9 @@ void TSpool::Complete(TBlock& block) {
 }
 
 bool TSpool::WriteToFile(const TPacketBuffer& bytes) {
-  if (file_ < 0) file_ = OpenNamelessFile();
+  if (!MayGrowTo(fileEnd_ + bytes.Size())) return false;
+  if (file_ < 0) file_ = OpenNamelessFile(getenv("TMPDIR"));
+  if (file_ < 0) file_ = OpenNamelessFile("/tmp");
   for (size_t written = 0; written < bytes.Size();) {
     const ssize_t count = pwrite(file_, bytes.Data() + written, bytes.Size() - written, fileEnd_ + written);
     if (count <= 0) return false;

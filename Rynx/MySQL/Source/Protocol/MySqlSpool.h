@@ -7,7 +7,7 @@
 
 namespace rynx {
 
-// Filled first, then read once.
+// First in, first out.
 class TSpool {
  public:
   explicit TSpool(size_t memoryLimit = 64 << 20) : memoryLimit_(memoryLimit) {}
@@ -16,7 +16,7 @@ class TSpool {
   ~TSpool();
 
   void Append(const TPacketBuffer& packet);
-  // False when there are no more. Once it has thrown EMySqlException, the rest is lost.
+  // False when there are no more for now. Once it has thrown EMySqlException, the rest is lost.
   bool Read(TPacketBuffer& packet);
 
  private:
