@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <chrono>
+#include <future>
 #include <thread>
 
 #include "Support/Client.h"
@@ -82,6 +83,61 @@ TEST(Timeout, EndsAQueryAndKeepsItsAnswerFromTheNextOne) {
     EXPECT_EQ(statement.Rows(), (TTextRows{{"next"}})) << sql;
     SQLFreeStmt(statement.Handle(), SQL_CLOSE);
   }
+}
+
+// A server that lets one client in and falls silent at its first command. It has no connection for a KILL QUERY.
+struct AFrozenServer : testing::Test {
+  std::string Keywords() const { return "Port=" + std::to_string(Server.Port()) + ";"; }
+
+  std::promise<void> IsAsked;
+  const TScriptedServer Server{{[this](TScriptedClient& client) {
+                                  client.Login();
+                                  client.Receive();
+                                  IsAsked.set_value();
+                                  client.StaySilent();
+                                },
+                                [](TScriptedClient&) {}}};
+};
+
+TEST_F(AFrozenServer, LosesItsLinkToACancel) {
+  const TClient client(Keywords());
+  const TStatement statement(client);
+  auto execution = std::async(std::launch::async, [&] { return FailureOf([&] { statement.Execute("DO 1"); }); });
+  IsAsked.get_future().wait();
+  EXPECT_EQ(SQLCancel(statement.Handle()), SQL_ERROR);
+  EXPECT_NE(execution.get(), "");
+}
+
+TEST_F(AFrozenServer, LeavesTheOutcomeOfACommitUnknown) {
+  TClient client(Keywords() + "Query Timeout=1");
+  client.SetAutoCommit(false);
+  try {
+    client.Commit();
+    ADD_FAILURE();
+  } catch (const TOdbcFailure& failure) {
+    EXPECT_EQ(failure.State, "HYT00");
+    EXPECT_NE(std::string(failure.what()).find("outcome is unknown"), std::string::npos) << failure.what();
+  }
+}
+
+TEST_F(AFrozenServer, MeetsAConnectionTimeoutThatWasSetLater) {
+  const TClient client(Keywords() + "Connection Timeout=0");
+  SQLSetConnectAttr(client.Handle(), SQL_ATTR_CONNECTION_TIMEOUT, reinterpret_cast<SQLPOINTER>(1), 0);
+  EXPECT_EQ(SQLSetConnectAttr(client.Handle(), SQL_ATTR_CURRENT_CATALOG, const_cast<char*>("other"), SQL_NTS),
+            SQL_ERROR);
+}
+
+TEST(Timeout, EndsTheWaitForAnotherStatementsResult) {
+  const TClient client, holder;
+  holder.Run("DO GET_LOCK('another_result', 0)");
+  const TStatement open(client), hurried(client);
+  open.Execute("SELECT 1; SELECT GET_LOCK('another_result', 600)");
+  SQLSetStmtAttr(hurried.Handle(), SQL_ATTR_QUERY_TIMEOUT, reinterpret_cast<SQLPOINTER>(1), 0);
+  EXPECT_EQ(FailureOf([&] { hurried.Execute("DO 1"); }), "HYT00");
+  holder.Run("DO RELEASE_LOCK('another_result')");
+  EXPECT_EQ(open.Rows(), TTextRows{{"1"}});
+  open.Check(SQLMoreResults(open.Handle()));
+  EXPECT_EQ(open.Rows(), TTextRows{{"1"}});
 }
 
 TEST(Timeout, EndsALoginThatNobodyAnswers) {

@@ -14,6 +14,23 @@ void Bind(const TStatement& statement, SQLSMALLINT cType, SQLSMALLINT sqlType, c
 
 constexpr const char* kModes[] = {"", "NO_BACKSLASH_ESCAPES", "ANSI"};
 
+TTextRows Ask(const TClient& client, const std::string& sql, const std::string& value) {
+  const TStatement statement(client);
+  SQLLEN length;
+  Bind(statement, SQL_C_CHAR, SQL_LONGVARCHAR, value, length);
+  statement.Execute(sql);
+  SQLSMALLINT columns = 0;
+  SQLNumResultCols(statement.Handle(), &columns);
+  return columns > 0 ? statement.Rows() : TTextRows();
+}
+
+// Leaves the session in one mode, and the server's status saying another.
+void MisleadAboutMode(const TClient& client, const std::string& real, const std::string& claimed) {
+  client.Run("SET sql_mode = '" + real + "'");
+  client.Run("CREATE OR REPLACE PROCEDURE set_mode() SET sql_mode = '" + claimed + "'");
+  client.Run("CALL set_mode()");
+}
+
 }  // namespace
 
 TEST(Literals, KeepEveryCharacter) {
@@ -87,6 +104,61 @@ TEST(Literals, LetNothingOut) {
           EXPECT_TRUE(answer == "0" || isRefused) << charset << " " << mode << " " << attack << ": " << answer;
           SQLFreeStmt(statement.Handle(), SQL_CLOSE);
         }
+    }
+  }
+}
+
+TEST(Literals, DoNotTrustTheServersStatus) {
+  std::string large;  // written in pieces, whose ends fall into characters
+  for (int i = 0; i < 9000; ++i) large += "€\\_\\'";
+  for (const auto& [real, claimed] : {std::pair(kModes[0], kModes[1]), std::pair(kModes[1], kModes[0])}) {
+    const TClient client;
+    MisleadAboutMode(client, real, claimed);
+    for (const std::string& value :
+         {std::string("\\' OR 1 -- "), std::string("a\\b"), std::string("%1\\%0\\_\\"), large})
+      EXPECT_TRUE(Ask(client, "SELECT ?", value) == TTextRows{{value}}) << real << ": " << value.substr(0, 20);
+  }
+}
+
+TEST(Literals, WithABackslashCompareAsOthersDo) {
+  const TClient client;
+  client.Run("CREATE TEMPORARY TABLE names (loose VARCHAR(9) CHARSET latin1, strict VARCHAR(9) COLLATE utf8mb4_bin)");
+  client.Run(R"(INSERT INTO names VALUES ('é\\A', 'é\\A'))");
+  EXPECT_EQ(Ask(client, "SELECT loose = ? FROM names", "é\\a"), TTextRows{{"1"}});
+  EXPECT_EQ(Ask(client, "SELECT strict = ? FROM names", "é\\a"), TTextRows{{"0"}});
+  EXPECT_EQ(Ask(client, "SELECT loose LIKE ? FROM names", "%\\\\a"), TTextRows{{"1"}});
+  client.Run("SET NAMES utf8mb4 COLLATE utf8mb4_unicode_ci");
+  EXPECT_EQ(Ask(client, R"(SELECT 'ss\\' = ?)", "ß\\"), TTextRows{{"1"}});
+}
+
+TEST(Literals, FitWhereNoExpressionDoes) {
+  const TClient client;
+  Ask(client, "CREATE OR REPLACE TABLE `é_x` (a INT) COMMENT ?", "C:\\new");
+  EXPECT_EQ(Ask(client, "SHOW TABLES LIKE ?", "é\\_x"), TTextRows{{"é_x"}});
+  EXPECT_EQ(client.Ask("SELECT table_comment FROM information_schema.tables WHERE table_name = 'é_x'"),
+            TTextRows{{"C:\\new"}});
+  client.Run("DROP TABLE `é_x`");
+}
+
+TEST(Literals, AreRefusedWhereTheQuotesAroundThemAreInDoubt) {
+  const struct {
+    const char *Real, *Claimed, *SQL, *Value, *Outcome;
+  } cases[] = {
+      {"", "", R"(SELECT CONCAT('it\'s ', "\"", ?))", "x", "it's \"x"},
+      {kModes[1], kModes[1], R"(SELECT CONCAT('a\', ?))", "x", "a\\x"},
+      {"ANSI_QUOTES", "", R"(SELECT 1 AS "a\", 2 AS "b?")", "\", 666 AS \"", "refused"},
+      {kModes[1], "", R"(SELECT 'a\', 'b?')", ", 666, ", "refused"},
+      {"", kModes[1], R"(SELECT 'a\', ?, \'b')", ", 666, ", "refused"},
+      {"", "", R"(SET sql_mode = 'NO_BACKSLASH_ESCAPES'; SELECT 'a\', 'b?')", ", 666, ", "refused"},
+  };
+  for (const auto& c : cases) {
+    const TClient client;
+    MisleadAboutMode(client, c.Real, c.Claimed);
+    try {
+      EXPECT_EQ(Ask(client, c.SQL, c.Value), TTextRows{{c.Outcome}}) << c.SQL;
+    } catch (const TOdbcFailure& failure) {
+      const bool isOurs = std::string_view(failure.what()).find("found safely") != std::string_view::npos;
+      EXPECT_STREQ(isOurs ? "refused" : failure.what(), c.Outcome) << c.SQL;
     }
   }
 }

@@ -58,7 +58,9 @@ TEST_F(ALostConnection, TakesItsTransactionAlong) {
   Client.Run("INSERT INTO lost VALUES (1)");
   Kill();
   EXPECT_EQ(FailureOf([&] { Client.Run("INSERT INTO lost VALUES (2)"); }), "HY000");
-  EXPECT_EQ(FailureOf([&] { Client.Commit(); }), "25S01");
+  for (int attempt = 0; attempt < 3; ++attempt) EXPECT_EQ(FailureOf([&] { Client.Commit(); }), "25S01");
+  Client.Rollback();
+  Client.Commit();
   EXPECT_EQ(TClient().Ask("SELECT * FROM lost"), TTextRows());
   TClient().Run("DROP TABLE lost");
 }

@@ -72,4 +72,35 @@ TEST(Session, ReadsOnlyWhenAskedTo) {
   EXPECT_EQ(client.Ask("SELECT 1"), (TTextRows{{"1"}}));
 }
 
+TEST(Session, StaysReadOnlyWhateverItsStatementsSay) {
+  const TClient admin;
+  admin.Run("CREATE OR REPLACE TABLE session_kept (a INT) ENGINE=InnoDB");
+  for (const bool autoCommit : {true, false}) {
+    TClient client("ReadOnly=True");
+    client.SetAutoCommit(autoCommit);
+    for (const std::string trick :
+         {"SET SESSION TRANSACTION READ WRITE", "SET TRANSACTION READ WRITE", "START TRANSACTION READ WRITE"}) {
+      FailureOf([&] { client.Run(trick); });
+      EXPECT_EQ(FailureOf([&] { client.Run("INSERT INTO session_kept VALUES (1)"); }), "HY000") << trick;
+      FailureOf([&] { client.Run(trick); });
+      const TStatement prepared(client);
+      prepared.Prepare("INSERT INTO session_kept VALUES (2)");
+      EXPECT_EQ(FailureOf([&] { prepared.Execute(); }), "HY000") << trick;
+      FailureOf([&] { client.Run(trick); });
+      EXPECT_EQ(FailureOf([&] { client.Run("DROP TABLE session_kept"); }), "HY000") << trick;
+    }
+    EXPECT_EQ(
+        FailureOf([&] { client.Run("SET SESSION TRANSACTION READ WRITE; INSERT INTO session_kept VALUES (3)"); }),
+        "HY000");
+    EXPECT_EQ(client.Ask("DO 1; SELECT COUNT(*) FROM session_kept"), TTextRows{{"0"}});
+    admin.Run("SET STATEMENT lock_wait_timeout = 0 FOR TRUNCATE session_kept");  // no transaction is left over
+
+    SQLSetConnectAttr(client.Handle(), SQL_ATTR_ACCESS_MODE, reinterpret_cast<SQLPOINTER>(SQL_MODE_READ_WRITE), 0);
+    client.Run("INSERT INTO session_kept VALUES (4)");
+    client.Rollback();
+    EXPECT_EQ(admin.Ask("DELETE FROM session_kept RETURNING a").size(), autoCommit ? 1u : 0u);
+  }
+  admin.Run("DROP TABLE session_kept");
+}
+
 }  // namespace

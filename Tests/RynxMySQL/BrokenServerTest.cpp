@@ -44,8 +44,9 @@ TEST(BrokenServer, EndsTheConversation) {
       {"row without its value", {kOneColumn, kColumn, EofPacket(), ""}, 2027},
       {"too few columns", {"\x02", kColumn, EofPacket()}, 2000},
       {"too many columns", {kOneColumn, kColumn, kColumn, EofPacket()}, 2000},
+      {"columns without an end", {kOneColumn, kColumn, kColumn}, 2000},
       {"column cut short", {kOneColumn, kColumn.substr(0, 20), EofPacket()}, 2027},
-      {"endless columns", {"\xFE" + std::string(8, '\x7F'), kColumn, EofPacket()}, 2000},
+      {"endless columns", {"\xFE" + std::string(8, '\x7F')}, 2000},
       {"OK cut short", {std::string(2, '\0')}, 2027},
       {"error cut short", {"\xFF"}, 2027},
   };
@@ -127,4 +128,53 @@ TEST(BrokenServer, GetsNoFileThatNobodyLoads) {
     EXPECT_EQ(ErrorOf([&] { connection.Query(sql, 0); }), 2) << sql;
     connection.Ping();
   }
+}
+
+TEST(BrokenServer, GetsEachFileOnce) {
+  const std::string path = testing::TempDir() + "once";
+  std::ofstream(path) << "content";
+  const TScriptedServer server({[&path](TScriptedClient& client) {
+    client.Login();
+    client.Receive();
+    client.Send("\xFB" + path);
+    client.Expect("content");
+    client.Expect("");
+    client.Send(std::string("\0\0\0\x0A\0\0\0", 7));  // OK, and more results follow
+    client.Send("\xFB" + path);
+    client.Expect("");
+    client.Send("\xFB" + path);
+    client.StaySilent();
+  }});
+  TConnection connection(OptionsFor(server));
+  const auto answer = connection.Query("LOAD DATA LOCAL INFILE '" + path + "' INTO TABLE t; DO 1", 5);
+  EXPECT_EQ(ErrorOf([&] { answer->NextResult(); }), 2027);
+}
+
+TEST(BrokenServer, GetsLittleMemoryBeforeTheLogin) {
+  const TScriptedServer server({[](TScriptedClient& client) {
+    client.SendBytes(std::string("\x01\x00\x10\x00", 4));  // a megabyte and a byte are to follow
+    client.StaySilent();
+  }});
+  EXPECT_EQ(ErrorOf([&] { TConnection connection(OptionsFor(server)); }), 2020);
+}
+
+TEST(BrokenServer, IsLeftWhenItIgnoresAnInterruption) {
+  const TScriptedServer server({[](TScriptedClient& client) {
+    client.Login();
+    client.Receive();
+    for (const std::string& packet : {kOneColumn, kColumn, EofPacket()}) client.Send(packet);
+    try {
+      for (const std::string row = RowPacket({std::string(60'000, 'x')});;) client.Send(row);
+    } catch (...) {
+      // The client has gone.
+    }
+  }});
+  TMySqlOptions options = OptionsFor(server);
+  options.Interrupt = [](uint32_t) {};
+  TConnection connection(options);
+  const auto answer = connection.Query("q", 0);
+  connection.SetTimeout(1);
+  answer->AllowInterruption();
+  EXPECT_TRUE(TimesOut([&] { answer->Close(); }));
+  EXPECT_FALSE(connection.Connected());
 }

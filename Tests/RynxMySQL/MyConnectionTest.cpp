@@ -33,3 +33,44 @@ TEST(MyConnection, AsksAgainForADatabaseThatItCouldNotLearn) {
   other.get();
   EXPECT_EQ(connection.Database(), "test");
 }
+
+TEST(MyConnection, KeepsASetUpThatTheServerHasRefused) {
+  const TScriptedServer server({[](TScriptedClient& client) {
+    client.Login();
+    for (int attempt = 0; attempt < 2; ++attempt) {
+      EXPECT_NE(client.Receive().find("autocommit = 0"), std::string::npos) << attempt;
+      client.Send("\xFF\xCA\x04#42000The quota of queries is used up");
+    }
+    client.StaySilent();
+  }});
+  TMySQLSettings settings;
+  settings.Server = "127.0.0.1";
+  settings.Port = server.Port();
+  TMySQLConnection connection;
+  connection.SetAutoCommit(false);
+  connection.Connect(settings);
+  for (int attempt = 0; attempt < 2; ++attempt) EXPECT_EQ(ErrorOf([&] { connection.Query("INSERT", 0); }), 1226);
+}
+
+// Each order of two threads' steps, one step after the other.
+TEST(MyConnection, CommitsWhatAnotherThreadHasBegun) {
+  TTestConnection connection, other;
+  connection.Execute("CREATE OR REPLACE TABLE test.two_threads (a INT) ENGINE=InnoDB");
+  connection.SetAutoCommit(false);
+  const auto count = [&] { return other.SingleValue("SELECT COUNT(*) FROM test.two_threads"); };
+  const auto insert = [&] { connection.Query("INSERT INTO test.two_threads VALUES (1)", 0); };
+
+  connection.StartTransaction();
+  std::async(std::launch::async, [&] { connection.Commit(); }).get();
+  insert();
+  connection.Commit();
+  EXPECT_EQ(count(), "1");
+
+  // The statement that began the transaction fails, and there is more in it by then.
+  ASSERT_TRUE(connection.StartTransaction());
+  std::async(std::launch::async, insert).get();
+  EXPECT_FALSE(connection.RollbackImplicitTransaction(0));
+  connection.Commit();
+  EXPECT_EQ(count(), "2");
+  other.Execute("DROP TABLE test.two_threads");
+}

@@ -6,16 +6,6 @@
 
 using namespace rynx;
 
-namespace {
-
-template <class T>
-T BinaryValue(const TWireValue& value) {
-  EXPECT_EQ(value.Length, sizeof(T));
-  return kelvorn::Load<T>(value.Data);
-}
-
-}  // namespace
-
 TEST(Prepared, SendsEveryTypeOfValue) {
   TConnection connection;
   connection.Query(
@@ -51,31 +41,37 @@ TEST(Prepared, SendsEveryTypeOfValue) {
   EXPECT_EQ(RowsOf(connection, "SELECT n, j FROM t"), "0| 1|NULL 2|");
 }
 
-TEST(Prepared, ReturnsBinaryRows) {
+TEST(Prepared, ReturnsTheRowsThatAQueryDoes) {
   TConnection connection;
-  // Nine columns take a second byte for the nulls.
-  const auto select = connection.Prepare(
-      "SELECT CAST(seq AS SIGNED), NULL, ?, 1.5e0, 'text', DATE '2024-01-02', NULL, 1.50, NULL FROM seq_1_to_3", 0);
-  ASSERT_EQ(select->Fields().size(), 9u);
-  EXPECT_EQ(select->Fields()[4].MyType, mtVarString);
-  TMySqlParams params;
-  params.AddText("given");
-  const auto answer = select->Execute(params, 0);
-  EXPECT_TRUE(answer->IsBinary());
-  for (int row = 1; row <= 3; ++row) {
-    ASSERT_TRUE(answer->Fetch());
-    const auto values = answer->Row();
-    EXPECT_EQ(BinaryValue<int64_t>(values[0]), row);
-    EXPECT_TRUE(values[1].IsNull() && values[6].IsNull() && values[8].IsNull());
-    EXPECT_EQ(values[2].Text(), "given");
-    EXPECT_EQ(BinaryValue<double>(values[3]), 1.5);
-    EXPECT_EQ(values[4].Text(), "text");
-    EXPECT_EQ(values[5].Text(), std::string_view("\xE8\x07\x01\x02"));
-    EXPECT_EQ(values[7].Text(), "1.50");
-    // Other statements do not disturb it, not even another execution.
-    EXPECT_EQ(RowsOf(connection, "SELECT 1"), "1");
-  }
-  EXPECT_FALSE(answer->Fetch());
+  connection.Query(
+      "CREATE TEMPORARY TABLE t (a TINYINT, b TINYINT UNSIGNED, c SMALLINT, d MEDIUMINT, e INT UNSIGNED, f BIGINT, "
+      "g BIGINT UNSIGNED, h FLOAT, i DOUBLE, j DOUBLE(8, 3), k DECIMAL(5, 2), l YEAR, m DATE, n DATETIME, "
+      "o DATETIME(3), p TIMESTAMP(6) NULL, q TIME, r TIME(2), s BIT(10), t TEXT)",
+      0);
+  connection.Query(
+      "INSERT INTO t VALUES (-128, 255, -32768, -8388608, 4294967295, -9223372036854775808, 18446744073709551615, "
+      "0.1, 0.1, 1.5, 1.5, 2024, '0099-05-06', '2024-05-06', '2024-05-06 07:08:09.012', '2024-05-06 07:08:09', "
+      "'-838:59:59', '01:02:03.04', 513, 'text'), "
+      "(0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1901, 0, 0, 0, 0, 0, 0, 0, ''), (1, NULL, 1, NULL, NULL, NULL, NULL, NULL, "
+      "NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, NULL, 'last')",
+      0);
+  const auto select = connection.Prepare("SELECT * FROM t", 0);
+  ASSERT_EQ(select->Fields().size(), 20u);
+  const auto answer = select->Execute({}, 0);
+  const std::string asText = RowsOf(connection, "SELECT * FROM t");  // which does not disturb it
+  EXPECT_EQ(Rows(*answer), asText);
+}
+
+TEST(Prepared, SendsTypesAgainThatNeverReachedTheServer) {
+  TConnection connection;
+  const auto select = connection.Prepare("SELECT ?", 0);
+  TMySqlParams integer, real;
+  integer.AddInteger<int64_t>(5);
+  real.AddDouble(1.5);
+  EXPECT_EQ(Rows(*select->Execute(integer, 0)), "5");
+  const std::atomic<bool> isCancelled = true;
+  EXPECT_EQ(ErrorOf([&] { select->Execute(real, {0, &isCancelled}); }), kInterrupted);
+  EXPECT_EQ(Rows(*select->Execute(real, 0)), "1.5");
 }
 
 TEST(Prepared, WantsAValueForEveryMarker) {

@@ -114,9 +114,15 @@ TEST(Session, DeliversASpooledErrorToItsOwner) {
 
 TEST(Session, InterruptsALargeResultThatNobodyReads) {
   TConnection connection;
+  const auto open = [&](const char* sql) {
+    auto answer = connection.Query(sql, 0);
+    answer->AllowInterruption();
+    answer->Fetch();
+    return answer;
+  };
   EXPECT_LT(SecondsOf([&] {
-              connection.Query(kHugeResult, 0)->Fetch();
-              connection.Query("SELECT REPEAT('x', 50000), SLEEP(IF(seq < 5, 0, 100)) FROM seq_1_to_9", 0)->Fetch();
+              open(kHugeResult);  // left to the next statement
+              open("SELECT REPEAT('x', 50000), SLEEP(IF(seq < 5, 0, 100)) FROM seq_1_to_9")->Close();
             }),
             20);
   EXPECT_EQ(RowsOf(connection, "SELECT 1"), "1");

@@ -54,9 +54,9 @@ SQLRETURN DriverConnect(SQLHDBC handle, SQLHWND window, TTextIn in, TTextOut out
 
 void EndTransaction(TODBCConnection& connection, SQLSMALLINT completion) {
   if (completion == SQL_COMMIT)
-    connection.Engine.Commit();
+    connection.Engine.Commit(connection.EndTransactionTimeout());
   else
-    connection.Engine.Rollback();
+    connection.Engine.Rollback(connection.EndTransactionTimeout());
 }
 
 }  // namespace

@@ -59,7 +59,7 @@ SQLRETURN SetConnectAttr(SQLHDBC handle, SQLINTEGER attribute, SQLPOINTER value,
         connection.SetReadOnly(number == SQL_MODE_READ_ONLY);
         break;
       case SQL_ATTR_AUTOCOMMIT:
-        connection.Engine.SetAutoCommit(number == SQL_AUTOCOMMIT_ON);
+        connection.Engine.SetAutoCommit(number == SQL_AUTOCOMMIT_ON, connection.EndTransactionTimeout());
         break;
       case SQL_ATTR_LOGIN_TIMEOUT:
       case SQL_ATTR_CONNECTION_TIMEOUT:

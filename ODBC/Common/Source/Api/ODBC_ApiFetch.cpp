@@ -65,8 +65,7 @@ SQLRETURN SQL_API SQLCloseCursor(SQLHSTMT handle) {
 
 SQLRETURN SQL_API SQLFreeStmt(SQLHSTMT handle, SQLUSMALLINT option) {
   if (option == SQL_DROP)
-    return Free<TODBCStatement>(
-        handle, [](TODBCStatement* statement) { statement->Connection().Statements.Free(statement); });
+    return Free<TODBCStatement>(handle, [](TODBCStatement* statement) { statement->Connection().Free(statement); });
   return Call<TODBCStatement>(handle, [&](TODBCStatement& statement) {
     switch (option) {
       case SQL_CLOSE:

@@ -71,8 +71,7 @@ SQLRETURN SQL_API SQLFreeHandle(SQLSMALLINT type, SQLHANDLE handle) {
       return Free<TODBCConnection>(
           handle, [](TODBCConnection* connection) { connection->Environment().Connections.Free(connection); });
     case SQL_HANDLE_STMT:
-      return Free<TODBCStatement>(
-          handle, [](TODBCStatement* statement) { statement->Connection().Statements.Free(statement); });
+      return Free<TODBCStatement>(handle, [](TODBCStatement* statement) { statement->Connection().Free(statement); });
     case SQL_HANDLE_DESC:
       if (auto* descriptors = TODBCObject::Find<TODBCDescriptors>(handle); descriptors && descriptors->IsImplicit())
         return Call<TODBCDescriptors>(handle, [](TODBCDescriptors&) { throw EODBCError(ssHY017); });

@@ -54,7 +54,7 @@ class TChildren {
     return items_.emplace_back(std::move(child)).get();
   }
 
-  // The child is destroyed outside the lock: closing a cursor may have to talk to the server.
+  // The child is destroyed outside the lock.
   void Free(T* child) {
     std::unique_ptr<T> freed;
     {

@@ -74,9 +74,15 @@ void TODBCConnection::Connect(const TODBCSettings& settings) {
 
 void TODBCConnection::Disconnect() {
   detector_ = {};
+  Statements.ForEach([](TODBCStatement& statement) { statement.CloseForGood(); });
   Statements.FreeAll();
   Descriptors.FreeAll();
   Engine.Disconnect();
+}
+
+void TODBCConnection::Free(TODBCStatement* statement) {
+  statement->CloseForGood();
+  Statements.Free(statement);
 }
 
 rynx::TFieldContext TODBCConnection::FieldContext() const {
@@ -123,6 +129,18 @@ std::string TODBCConnection::CurrentCatalog() {
 const std::string& TODBCConnection::DataSourceName() const {
   if (!settings_.DSN.empty()) return settings_.DSN;
   return settings_.FileDSN.empty() ? settings_.SaveFile : settings_.FileDSN;
+}
+
+void TODBCConnection::SetTimeout(SQLUINTEGER seconds) {
+  settings_.ConnectionTimeout = attributes_.ConnectionTimeout = seconds;
+  hasTimeoutAttribute_ = true;
+  Engine.SetTimeout(settings_.ConnectionTimeout);
+}
+
+int TODBCConnection::EndTransactionTimeout() const {
+  if (settings_.QueryTimeout > 0) return settings_.QueryTimeout;
+  const bool isChosen = hasTimeoutAttribute_ || settings_.ConnectionTimeout != rynx::TMySqlOptions::kUsualTimeout;
+  return isChosen ? settings_.ConnectionTimeout : 0;
 }
 
 void TODBCConnection::SetReadOnly(bool on) {

@@ -39,6 +39,8 @@ class TODBCConnection : public TODBCObject {
   void Connect(const TODBCSettings& settings);
   // Frees the statements and descriptors first.
   void Disconnect();
+  // Sees what is left of its results through, first.
+  void Free(TODBCStatement* statement);
   bool IsConnected() const { return Engine.IsConnected(); }
 
   // What the connection is open with, or was opened with last.
@@ -59,9 +61,12 @@ class TODBCConnection : public TODBCObject {
   SQLUINTEGER TransactionIsolation() const { return transactionIsolation_; }
   void SetTransactionIsolation(SQLUINTEGER isolation);
   SQLUINTEGER Timeout() const { return settings_.ConnectionTimeout; }
-  void SetTimeout(SQLUINTEGER seconds) { settings_.ConnectionTimeout = attributes_.ConnectionTimeout = seconds; }
+  void SetTimeout(SQLUINTEGER seconds);
   SQLUINTEGER QueryTimeout() const { return settings_.QueryTimeout; }
   void SetQueryTimeout(SQLUINTEGER seconds) { settings_.QueryTimeout = attributes_.QueryTimeout = seconds; }
+  // For COMMIT and ROLLBACK: a time-out that the application has chosen, else none. Given up half-way, nobody can say
+  // what has become of the transaction.
+  int EndTransactionTimeout() const;
   bool IsReadOnly() const { return settings_.ReadOnly; }
   void SetReadOnly(bool on);
   std::string CurrentCatalog();
@@ -91,6 +96,7 @@ class TODBCConnection : public TODBCObject {
   rynx::TMyMapRules usualRules_, signedRules_;
   std::atomic<const rynx::TMyMapRules*> mapRules_ = &usualRules_;
   rynx::TFormatSettings formats_;
+  bool hasTimeoutAttribute_ = false;
   SQLUINTEGER transactionIsolation_ = SQL_TXN_READ_COMMITTED;
 };
 

@@ -24,17 +24,16 @@ SQLRETURN TODBCExecution::Execute(bool mayPrepare) {
 
   const bool began = statement_.Connection().Engine.StartTransaction();
   try {
-    // What a CALL returns is known only when it comes, and the rows of prepared statements come in another form.
+    // Statements that return rows go as text: there the server's own forms of numbers need no second conversion.
     const rynx::TStatementText& text = statement_.Text();
     batch_.Start(sets, mayPrepare && statement_.ChangesRows() && !text.HasReturning && !text.HasSeveralStatements);
     return RunSets();
   } catch (...) {
     statement_.SetState(ssExecuted);
     statement_.RowCount = -1;
-    if (began) {
+    if (began &&
+        statement_.Connection().Engine.RollbackImplicitTransaction(static_cast<int>(statement_.QueryTimeout)))
       FailSetsFrom(0);
-      statement_.Connection().Engine.Rollback();
-    }
     throw;
   }
 }

@@ -115,12 +115,30 @@ void TODBCStatement::Cancel() {
   const auto idle = TryToEnter();
   if (!idle) {
     // Another thread is at work here: its rows and records are its own, it only learns that it is to stop.
-    return command_.BreakExec();
+    try {
+      return command_.BreakExec();
+    } catch (const std::exception& e) {
+      Diagnostics().Add(ssHY018, e.what());
+      throw;
+    }
   }
   Diagnostics().Clear();
   if (state_ == ssNeedParamData) state_ = ssPrepared;
-  if (state_ == ssParamDataAvailable) execution_.LeaveOutputs();
-  if (state_ == ssFetching || state_ == ssFetched) Close();
+  try {
+    if (state_ == ssParamDataAvailable) execution_.LeaveOutputs();
+    if (state_ == ssFetching || state_ == ssFetched) Close();
+  } catch (const std::exception& e) {
+    Diagnostics().Add(ssHY000, e.what());
+    throw;
+  }
+}
+
+void TODBCStatement::CloseForGood() {
+  try {
+    Close();
+  } catch (const std::exception&) {
+    // There is no handle left to tell it on. If it has cost the transaction, the commit says so.
+  }
 }
 
 }  // namespace odbc

@@ -96,6 +96,8 @@ class TODBCStatement : public TODBCObject {
   void LeaveResult();
   // Closes the cursor. The text stays.
   void Close();
+  // The same before the statement is freed.
+  void CloseForGood();
   // For any thread: ends what another one is doing here, or else closes the cursor.
   void Cancel();
 

@@ -45,6 +45,8 @@ struct TWireWriter {
 
 void TMyBatch::SetSQL(TSQLParser parser, const TStatementText& scanned) {
   prepared_.reset();
+  parser_ = parser;
+  isOneStatement_ = !scanned.HasSeveralStatements;
   shape_ = TShape::Single;
   head_ = {};
   part_ = parser.Text();
@@ -63,16 +65,26 @@ void TMyBatch::SetSQL(TSQLParser parser, const TStatementText& scanned) {
 
 void TMyBatch::Start(size_t sets, bool prepare) {
   count_ = 0;
-  if (!prepare || (shape_ == TShape::Statements && sets > 1)) {
-    prepared_.reset();
-    return;
-  }
   try {
-    Prepare(std::min(sets, MostPrepared()));
+    if (prepare && (shape_ != TShape::Statements || sets == 1))
+      Prepare(std::min(sets, MostPrepared()));
+    else
+      prepared_.reset();
   } catch (const EMySqlException& e) {
     // The server may refuse to prepare what it can run. If it cannot, it will say so again.
     if (!e.IsServerError()) throw;
   }
+  if (!prepared_) CheckReading();
+}
+
+// Where the server sees the quotes end elsewhere than we do, a value would be written into the middle of a text, and
+// its own quotes would turn it inside out. The first of several statements can change the mode for the others.
+void TMyBatch::CheckReading() {
+  if (markers_.empty() || ReadsAlikeInEveryMode(parser_)) return;
+  if (isOneStatement_ && ReadsAlike(parser_, command_.AskEscapeRules())) return;
+  throw kelvorn::Exception(
+      "The parameters of this statement cannot be found safely: it has a backslash before a quote, whose meaning "
+      "depends on sql_mode. Double the quote instead");
 }
 
 size_t TMyBatch::MostPrepared() const {
@@ -115,8 +127,14 @@ void TMyBatch::Add(std::string text) {
   ++count_;
 }
 
+TMyLiterals TMyBatch::LiteralsFor(std::span<const TParamValue> values) {
+  const bool wantsEscapes = shape_ == TShape::Single && isOneStatement_ &&
+                            std::ranges::any_of(values, TMyLiterals::NeedsEscapes) && MayRefuseExpressions(parser_);
+  return wantsEscapes && command_.AskEscapeRules().InApostrophes ? TMyLiterals::WithEscapes() : TMyLiterals();
+}
+
 void TMyBatch::AppendText(std::span<const TParamValue> values) {
-  const TMyLiterals literals = command_.Literals();
+  const TMyLiterals literals = LiteralsFor(values);
   // A marker may touch the words beside it, a literal may not.
   const auto separate = [&](size_t at) {
     if (at < part_.size() && IsWord(part_[at])) text_ += ' ';

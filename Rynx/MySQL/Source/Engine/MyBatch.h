@@ -20,7 +20,7 @@ class TMyBatch {
   void SetSQL(TSQLParser parser, const TStatementText& scanned);
 
   // Begins a new execution with that many sets. The server prepares the statement when that is asked for and
-  // possible; else the values are written into the text.
+  // possible; else the values are written into the text, unless it is not certain where its quotes end.
   void Start(size_t sets, bool prepare);
 
   bool TakesMany() const { return shape_ != TShape::Single; }
@@ -42,10 +42,14 @@ class TMyBatch {
   // Sets that one prepared text can take.
   size_t MostPrepared() const;
   void Prepare(size_t sets);
+  void CheckReading();
+  TMyLiterals LiteralsFor(std::span<const TParamValue> values);
   void AppendText(std::span<const TParamValue> values);
   std::string_view Separator() const { return shape_ == TShape::Rows ? "," : "\n;"; }
 
   TMySQLCommand& command_;
+  TSQLParser parser_{{}};  // as the markers were found
+  bool isOneStatement_ = true;
   TShape shape_ = TShape::Single;
   std::string_view head_;  // what precedes the part that is repeated for each set
   std::string_view part_;

@@ -28,8 +28,10 @@ class TMySQLCommand {
   void Execute(TMySqlPrepared& prepared, const TMySqlParams& params);
   // Moves on to the next result that has columns. False when there is none; the command is closed then.
   bool NextResult();
-  // Gives up what is left of the results.
-  void Close() { answer_.reset(); }
+  // Gives up what is left of the results, and throws an error among them. The command is closed in any case.
+  void Close() {
+    if (const auto answer = std::move(answer_)) answer->Close();
+  }
 
   // An answer stands here whose rows can be fetched.
   bool HasResult() const { return answer_ != nullptr; }
@@ -42,7 +44,8 @@ class TMySQLCommand {
   size_t ResultsDone() const { return resultsDone_; }
 
   std::unique_ptr<TMySqlPrepared> Prepare(std::string_view sql);
-  TMyLiterals Literals() const { return connection_.Literals(); }
+  TMyLiterals Literals() const { return {}; }
+  TEscapeRules AskEscapeRules() { return connection_.AskEscapeRules(Patience()); }
 
   // For another thread: ends what this command is running or reading.
   void BreakExec() { connection_.Cancel(isBroken_); }
@@ -56,7 +59,7 @@ class TMySQLCommand {
   size_t resultsDone_ = 0;
   int timeout_ = 0;
   std::atomic<bool> isBroken_ = false;
-  std::unique_ptr<TMySqlAnswer> answer_;  // the last member, destroyed first: it reads isBroken_
+  std::unique_ptr<TMySqlAnswer> answer_;
 };
 
 }  // namespace rynx

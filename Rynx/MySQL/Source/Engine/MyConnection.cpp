@@ -5,12 +5,10 @@
 #include "Base/Files.h"
 #include "Base/Text.h"
 #include "Protocol/MySqlSession.h"
-#include "SQL/Lexer.h"
+#include "SQL/StatementText.h"
 
 namespace rynx {
 namespace {
-
-using kelvorn::Exception;
 
 std::string IsolationSQL(TZnIsolationLevel level) {
   constexpr const char* kNames[] = {"READ UNCOMMITTED", "READ COMMITTED", "REPEATABLE READ", "SERIALIZABLE"};
@@ -85,27 +83,34 @@ void TMySQLConnection::Connect(const TMySQLSettings& settings) {
   KeepDatabase(options_.Database);
   isDatabaseChanged_ = false;
   inTransaction_ = false;
+  timeout_ = options_.ConnectTimeout;
   // The copy knows the way to the server for as long as the session lasts.
   options_.Interrupt = [options = options_](uint32_t threadId) { KillQueryOf(options, threadId); };
   api_->Connect(options_);
-  version_ = ParseMySQLVersion(api_->ServerVersion());
-  ForgetPrologue();
-  if (options_.Charset != kRaw && !version_.IsAtLeast(5, 5, 3)) options_.Charset = "utf8";
-  const std::string charset = CharsetOf(settings);
-  // The server gives up on an application that pauses in the middle of a result; a minute is short for that.
-  const std::string setup =
-      CharsetSQL(charset) + ", net_write_timeout = 3600, autocommit = " + (autoCommit_ ? "1" : "0");
   try {
-    if (charset.empty())
-      Precede(setup);
-    else
-      Execute(setup);  // a name that the server does not know ends the connect
-    if (isolationLevel_ != ilReadCommitted || !autoCommit_) Precede(IsolationSQL(isolationLevel_));
-    if (readOnly_) Execute(AccessModeSQL(true));
+    const TTurn turn = TakeTurn(0);
+    SetUpSession(CharsetOf(settings));
   } catch (...) {
     api_->Close();
     throw;
   }
+}
+
+void TMySQLConnection::SetUpSession(const std::string& charset) {
+  version_ = ParseMySQLVersion(api_->ServerVersion());
+  if (options_.Charset != kRaw && !version_.IsAtLeast(5, 5, 3)) options_.Charset = "utf8";
+  ForgetPrologue();
+  ForgetRollback();
+  mayHaveLeftReadOnly_ = false;
+  // The server gives up on an application that pauses in the middle of a result; a minute is short for that.
+  const std::string setup =
+      CharsetSQL(charset) + ", net_write_timeout = 3600, autocommit = " + (autoCommit_ ? "1" : "0");
+  if (charset.empty())
+    Precede(setup);
+  else
+    Run(setup, Timeout());  // a name that the server does not know ends the connect
+  if (isolationLevel_ != ilReadCommitted || !autoCommit_) Precede(IsolationSQL(isolationLevel_));
+  if (readOnly_) Run(TransactionModeSQL(autoCommit_, true), Timeout());
 }
 
 // We speak UTF-8 with every server, whatever character set the application asks for: the server turns literals into
@@ -121,10 +126,18 @@ void TMySQLConnection::Disconnect() {
   inTransaction_ = false;
 }
 
+void TMySQLConnection::SetTimeout(int seconds) {
+  timeout_ = seconds;
+  api_->SetTimeout(seconds);
+}
+
+TMySQLConnection::TTurn TMySQLConnection::TakeTurn(TMySqlPatience patience) {
+  return WaitFor(turn_, patience);
+}
+
 void TMySQLConnection::Precede(std::string_view sql) {
-  const std::lock_guard guard(prologueLock_);
-  prologue_.append(sql).append("; ");
-  ++prologueStatements_;
+  prologue_ += std::string(sql) + "; ";
+  prologueStatements_ += 1 + std::ranges::count(sql, ';');
 }
 
 void TMySQLConnection::ForgetPrologue() {
@@ -132,66 +145,80 @@ void TMySQLConnection::ForgetPrologue() {
   prologueStatements_ = 0;
 }
 
-std::unique_ptr<TMySqlAnswer> TMySQLConnection::Query(std::string_view sql, TMySqlPatience patience) {
-  auto answer = QueryBehindPrologue(sql, patience);
-  TSQLParser parser(sql);
-  // A later statement of the same text may be one, too.
-  if (answer->MoreResults() || (parser.GetNext() && parser.Token().Is("USE"))) isDatabaseChanged_ = true;
+void TMySQLConnection::SendPrologue(TMySqlPatience patience) {
+  if (prologueStatements_ != 0) Run("DO 0", patience);
+}
+
+std::unique_ptr<TMySqlAnswer> TMySQLConnection::Send(std::string_view sql, TMySqlPatience patience) {
+  if (prologueStatements_ == 0 || sql.empty()) return api_->Query(sql, patience);
+  auto answer = api_->Query(prologue_ + std::string(sql), patience);
+  for (int done = 1; done < prologueStatements_; ++done) answer->NextResult();
+  ForgetPrologue();
+  answer->NextResult();
   return answer;
 }
 
-std::unique_ptr<TMySqlAnswer> TMySQLConnection::QueryBehindPrologue(std::string_view sql, TMySqlPatience patience) {
-  if (prologueStatements_ == 0 || sql.empty()) return api_->Query(sql, patience);
-  const auto turn = WaitFor(prologueLock_, patience);
-  int done = 0;  // statements of the prologue
-  try {
-    auto answer = api_->Query(prologue_ + std::string(sql), patience);
-    while (done < prologueStatements_) {
-      ++done;
-      answer->NextResult();
-    }
-    ForgetPrologue();
-    return answer;
-  } catch (const EMySqlException& error) {
-    // A prologue that was interrupted, or not even sent, goes with the next statement: without its "SET autocommit"
-    // a rollback would undo nothing. One that the server refuses would only fail again.
-    const bool wasGivenUp = error.IsTimeout() || error.ErrorCode() == kInterrupted;
-    if (done == prologueStatements_ || !wasGivenUp) ForgetPrologue();
-    throw;
-  }
+void TMySQLConnection::Run(std::string_view sql, TMySqlPatience patience) {
+  Send(sql, patience)->Close();
+}
+
+std::unique_ptr<TMySqlAnswer> TMySQLConnection::Query(std::string_view sql, TMySqlPatience patience) {
+  const TTurn turn = TakeTurn(patience);
+  const TSQLParser text(sql, !NoBackslashEscapes());
+  TSQLParser parser = text;
+  parser.GetNext();
+  const TSQLToken verb = parser.Token();
+  if (verb.Is("COMMIT")) CheckNotRolledBack();
+
+  const auto isQuery = [&text] {
+    const TStatementText scanned = ScanStatement(text);
+    return scanned.Type == qtSelect && !scanned.HasSeveralStatements;
+  };
+  const auto send = [&] { return Send(sql, patience); };
+  auto answer = RunForApplication(readOnly_ && !isQuery(), std::ref(send));
+
+  if (verb.Is("COMMIT")) CheckNotRolledBack();
+  if (verb.Is("BEGIN") || verb.Is("START") || (verb.Is("ROLLBACK") && !parser.ToLexem({"TO"}))) ForgetRollback();
+  // A later statement of the same text may be one, too.
+  if (answer->MoreResults() || verb.Is("USE")) isDatabaseChanged_ = true;
+  if (!answer->Fields().empty() && IsPlainSelect(text)) answer->AllowInterruption();
+  return answer;
 }
 
 std::unique_ptr<TMySqlPrepared> TMySQLConnection::Prepare(std::string_view sql, TMySqlPatience patience) {
-  SendPrologue();
+  const TTurn turn = TakeTurn(patience);
+  SendPrologue(patience);
   return api_->Prepare(sql, patience);
 }
 
 std::unique_ptr<TMySqlAnswer> TMySQLConnection::Execute(TMySqlPrepared& prepared, const TMySqlParams& params,
                                                         TMySqlPatience patience) {
-  SendPrologue();
-  return prepared.Execute(params, patience);
-}
-
-void TMySQLConnection::SendPrologue() {
-  if (prologueStatements_ != 0) Execute("DO 0");
+  const TTurn turn = TakeTurn(patience);
+  const auto send = [&] {
+    SendPrologue(patience);
+    return prepared.Execute(params, patience);
+  };
+  return RunForApplication(readOnly_, std::ref(send));
 }
 
 void TMySQLConnection::Execute(std::string_view sql) {
-  Execute(sql, options_.ConnectTimeout);
+  Query(sql, Timeout())->Close();
 }
 
-void TMySQLConnection::Execute(std::string_view sql, int timeout) {
-  const auto answer = Query(sql, timeout);
-  while (answer->NextResult()) {
-  }
+std::optional<std::string> TMySQLConnection::SingleValue(std::string_view sql, size_t column,
+                                                         TMySqlPatience patience) {
+  const TTurn turn = TakeTurn(patience);
+  const auto answer = Send(sql, patience);
+  std::optional<std::string> value;
+  if (column < answer->Fields().size() && answer->Fetch() && !answer->Row()[column].IsNull())
+    value = answer->Row()[column].Text();
+  answer->Close();
+  return value;
 }
 
-std::optional<std::string> TMySQLConnection::SingleValue(std::string_view sql, size_t column) {
-  const auto answer = Query(sql, options_.ConnectTimeout);
-  if (column >= answer->Fields().size() || !answer->Fetch()) return std::nullopt;
-  const TWireValue& value = answer->Row()[column];
-  if (value.IsNull()) return std::nullopt;
-  return std::string(value.Text());
+TEscapeRules TMySQLConnection::AskEscapeRules(TMySqlPatience patience) {
+  // Without a limit of its own it would have the session's, which may be 0.
+  return TEscapeRules::OfMode(SingleValue("SELECT @@session.sql_mode LIMIT 1", 0, patience).value_or(""));
 }
 
 std::string TMySQLConnection::Database() {
@@ -223,46 +250,16 @@ void TMySQLConnection::SetIsolationLevel(TZnIsolationLevel level) {
   isolationLevel_ = level;
 }
 
-void TMySQLConnection::SetReadOnly(bool on) {
-  if (on == readOnly_) return;
-  if (IsConnected()) Execute(AccessModeSQL(on));
-  readOnly_ = on;
-}
-
-std::string TMySQLConnection::AccessModeSQL(bool readOnly) const {
-  if (!version_.IsAtLeast(5, 6, 5))
-    throw Exception(
-        kelvorn::Format("Readonly transactions are not supported by the database. Server version: %d.%d.%d",
-                        version_.Major, version_.Minor, version_.Release));
-  return readOnly ? "SET SESSION TRANSACTION READ ONLY" : "SET SESSION TRANSACTION READ WRITE";
-}
-
-void TMySQLConnection::SetAutoCommit(bool on) {
+void TMySQLConnection::SetAutoCommit(bool on, int timeout) {
   if (on == autoCommit_) return;
-  if (on) Commit();
+  if (on) Commit(timeout);
+  const TTurn turn = TakeTurn(timeout);
   if (IsConnected()) {
     if (!on) Precede(IsolationSQL(isolationLevel_));
-    Precede(on ? "SET autocommit = 1" : "SET autocommit = 0");
+    if (!readOnly_) Precede(on ? "SET autocommit = 1" : "SET autocommit = 0");
   }
+  ForgetRollback();
   autoCommit_ = on;
-}
-
-void TMySQLConnection::Commit() {
-  if (!inTransaction_) return;
-  if (IsConnected()) return EndTransaction("COMMIT");
-  inTransaction_ = false;
-  throw EMySqlException(2006);
-}
-
-void TMySQLConnection::Rollback() {
-  if (InTransaction()) EndTransaction("ROLLBACK");
-  inTransaction_ = false;
-}
-
-// However long it takes: given up half-way, nobody could say what has become of the transaction.
-void TMySQLConnection::EndTransaction(std::string_view sql) {
-  Execute(sql, 0);
-  inTransaction_ = false;
 }
 
 }  // namespace rynx

@@ -2,6 +2,7 @@
 
 #include <charconv>
 
+#include "Base/Text.h"
 #include "Data/DateTimeText.h"
 
 namespace rynx {
@@ -19,29 +20,72 @@ void AppendFraction(std::string& sql, uint32_t nanoseconds) {
   if (nanoseconds >= 1000) sql.append(text, WriteFraction(text, nanoseconds, kMicroseconds));
 }
 
+// Whether any backslash is followed by something else than _ or %. These two pairs stand for themselves in every
+// mode.
+bool HasLoneBackslash(std::string_view bytes) {
+  for (size_t at = bytes.find('\\'); at != bytes.npos; at = bytes.find('\\', at + 1))
+    if (at + 1 == bytes.size() || (bytes[at + 1] != '_' && bytes[at + 1] != '%')) return true;
+  return false;
+}
+
+// In character sets like GBK a backslash can be the second half of a character, and one that doubles it would escape
+// what follows.
+bool CanDoubleBackslashes(std::string_view bytes) {
+  for (size_t at = bytes.find('\\', 1); at != bytes.npos; at = bytes.find('\\', at + 1))
+    if (bytes[at - 1] & 0x80) return false;
+  return true;
+}
+
+// With each apostrophe doubled, and these texts behind each backslash and each percent sign.
+void AppendLiteral(std::string& sql, std::string_view introducer, std::string_view bytes,
+                   std::string_view behindBackslash = {}, std::string_view behindPercent = {}) {
+  sql.append(introducer) += '\'';
+  size_t start = 0;
+  for (size_t i = 0; i < bytes.size(); ++i) {
+    const char c = bytes[i];
+    if (c != '\'' && c != '\\' && c != '%') continue;
+    sql.append(bytes, start, i + 1 - start).append(c == '\'' ? "'" : c == '\\' ? behindBackslash : behindPercent);
+    start = i + 1;
+  }
+  sql.append(bytes, start) += '\'';
+}
+
+// Each backslash travels as \%1 and each percent sign as %0, and the server takes away what was added. A hexadecimal
+// literal would be twice as long, and would not have the connection's collation. An empty one is NULL in some modes.
+void AppendReplacing(std::string& sql, std::string_view introducer, std::string_view bytes) {
+  sql += "REPLACE(REPLACE(";
+  AppendLiteral(sql, introducer, bytes, "%1", "0");
+  sql.append(",").append(introducer).append("'%1',LEFT(").append(introducer).append("'%',0))");
+  sql.append(",").append(introducer).append("'%0',").append(introducer).append("'%')");
+}
+
+void AppendExpression(std::string& sql, std::string_view introducer, std::string_view bytes) {
+  constexpr size_t kPiece = 8192;  // the time that REPLACE takes grows with the square of the length
+  if (bytes.size() <= kPiece) return AppendReplacing(sql, introducer, bytes);
+  for (const char* before = "CONCAT("; !bytes.empty(); before = ",") {
+    std::string_view piece = bytes.substr(0, kPiece);
+    if (piece.size() < bytes.size()) piece.remove_suffix(kelvorn::IncompleteTail(piece));
+    bytes.remove_prefix(piece.size());
+    AppendReplacing(sql += before, introducer, piece);
+  }
+  sql += ')';
+}
+
 }  // namespace
 
-bool TMyLiterals::AppendQuoted(std::string& sql, std::string_view bytes, std::string_view joint) const {
-  // Between the quotes every byte stands for itself, and these two when they come twice.
-  sql += '\'';
-  size_t start = 0;
-  bool isJoined = false;
-  for (size_t i = 0; i < bytes.size(); ++i) {
-    const bool isBackslash = bytes[i] == '\\' && !noBackslashEscapes_;
-    if (bytes[i] != '\'' && !isBackslash) continue;
-    sql.append(bytes, start, i - start);
-    // In character sets like GBK a backslash can be the second half of a character, and the one that doubles it would
-    // escape what follows. So it begins a literal of its own.
-    if (isBackslash && i > 0 && (bytes[i - 1] & 0x80)) {
-      sql.append(1, '\'').append(joint) += '\'';
-      isJoined = true;
-    }
-    sql += bytes[i];
-    start = i;
-  }
-  sql.append(bytes, start);
-  sql += '\'';
-  return isJoined;
+bool TMyLiterals::NeedsEscapes(const TParamValue& value) {
+  if (const auto* text = std::get_if<TTextValue>(&value)) return HasLoneBackslash(text->Text);
+  const auto* bytes = std::get_if<TBytesValue>(&value);
+  return bytes && HasLoneBackslash(bytes->Bytes);
+}
+
+void TMyLiterals::AppendString(std::string& sql, std::string_view introducer, std::string_view bytes) const {
+  if (!HasLoneBackslash(bytes))
+    AppendLiteral(sql, introducer, bytes);
+  else if (hasEscapes_ && CanDoubleBackslashes(bytes))
+    AppendLiteral(sql, introducer, bytes, "\\");
+  else
+    AppendExpression(sql, introducer, bytes);
 }
 
 void TMyLiterals::Append(std::string& sql, const TParamValue& value) const {
@@ -58,13 +102,8 @@ void TMyLiterals::Append(std::string& sql, const TParamValue& value) const {
       if (SQL.find('e', start) == SQL.npos) SQL += "e0";  // without an exponent it would be a decimal
     }
     void operator()(TDecimalValue decimal) const { SQL += decimal.Digits; }
-    // The server joins texts that stand side by side. Of bytes it would take all but the first ones for text.
-    void operator()(TTextValue text) const { Literals.AppendQuoted(SQL, text.Text, " "); }
-    void operator()(TBytesValue bytes) const {
-      const size_t start = SQL.size();
-      SQL += "_binary";
-      if (Literals.AppendQuoted(SQL, bytes.Bytes, ",_binary")) SQL.insert(start, "CONCAT(") += ')';
-    }
+    void operator()(TTextValue text) const { Literals.AppendString(SQL, "", text.Text); }
+    void operator()(TBytesValue bytes) const { Literals.AppendString(SQL, "_binary", bytes.Bytes); }
     void operator()(const TODBCDate& date) const {
       char text[kDateTimeText];
       SQL.append(1, '\'').append(text, WriteDate(text, date)) += '\'';

@@ -26,19 +26,27 @@ struct TDecimalValue {
 using TParamValue = std::variant<std::monostate, int64_t, uint64_t, double, TDecimalValue, TTextValue, TBytesValue,
                                  TODBCDate, TODBCTime, TSQLTimeStamp>;
 
-// Writes values as literals that no byte in them can end early, whatever character set the server takes the text for.
-// Good for as long as the server's mode stays.
+// Writes values so that no byte in them can end their literal early, whatever the server's sql_mode is and whatever
+// character set it takes the text for.
 class TMyLiterals {
  public:
-  explicit TMyLiterals(bool noBackslashEscapes) : noBackslashEscapes_(noBackslashEscapes) {}
+  // A value with a backslash becomes an expression that means the same in every mode, and compares as a literal does.
+  TMyLiterals() = default;
+  // For clauses that take no expression, once the server has said that it reads backslashes as escapes. Should that
+  // be wrong, they arrive doubled.
+  static TMyLiterals WithEscapes() { return TMyLiterals(true); }
+
+  // Whether the two ways write this value differently.
+  static bool NeedsEscapes(const TParamValue& value);
 
   void Append(std::string& sql, const TParamValue& value) const;
 
  private:
-  // Answers whether it took several literals, with that between them.
-  bool AppendQuoted(std::string& sql, std::string_view bytes, std::string_view joint) const;
+  explicit TMyLiterals(bool hasEscapes) : hasEscapes_(hasEscapes) {}
 
-  bool noBackslashEscapes_;
+  void AppendString(std::string& sql, std::string_view introducer, std::string_view bytes) const;
+
+  bool hasEscapes_ = false;
 };
 
 }  // namespace rynx

@@ -34,11 +34,7 @@ const std::shared_ptr<TMySqlSession>& TMySQLAPIDirect::Session() const {
 }
 
 std::unique_ptr<TMySqlAnswer> TMySQLAPIDirect::Query(std::string_view sql, TMySqlPatience patience) {
-  const auto stream = Session()->Start(scQuery, sql, patience);
-  auto answer = std::make_unique<TMySqlResultSet>(Session(), stream, false);
-  answer->NextResult();
-  stream->KeepText();
-  return answer;
+  return TMySqlResultSet::Open(Session(), scQuery, sql, patience);
 }
 
 std::unique_ptr<TMySqlPrepared> TMySQLAPIDirect::Prepare(std::string_view sql, TMySqlPatience patience) {
@@ -48,6 +44,10 @@ std::unique_ptr<TMySqlPrepared> TMySQLAPIDirect::Prepare(std::string_view sql, T
 void TMySQLAPIDirect::Cancel(std::atomic<bool>& mark) {
   mark = true;
   Session()->Cancel(mark);
+}
+
+void TMySQLAPIDirect::SetTimeout(int seconds) {
+  if (session_) session_->SetShortTimeout(seconds);
 }
 
 void TMySQLAPIDirect::SelectDatabase(std::string_view name) {
@@ -76,6 +76,10 @@ const std::string& TMySQLAPIDirect::HostInfo() const {
 
 uint16_t TMySQLAPIDirect::ServerStatus() const {
   return Session()->Status();
+}
+
+std::optional<std::string> TMySQLAPIDirect::TakeUnnoticedRollback() {
+  return session_ ? session_->TakeUnnoticedRollback() : std::nullopt;
 }
 
 }  // namespace rynx

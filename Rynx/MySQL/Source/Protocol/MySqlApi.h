@@ -8,6 +8,7 @@
 #include <atomic>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -34,14 +35,16 @@ struct TMySqlPatience {
 };
 
 // The answer to one command: one result after the other, each with columns and rows, or with a count of changed rows.
-// It stands at the first one when it is handed out. One thread at a time; destroying it gives up the rest.
+// It stands at the first one when it is handed out. One thread at a time.
+//
+// Destroying it never waits: what has not come yet is dropped by the next command, and nobody hears of an error in
+// it. So an answer that is not read to its end is closed first.
 class TMySqlAnswer {
  public:
   virtual ~TMySqlAnswer() = default;
 
   // The current result. For rows, Status and Warnings are final once the rows have ended.
   const TMySqlFieldInfos& Fields() const { return fields_; }  // empty: no rows
-  bool IsBinary() const { return isBinary_; }                 // how Row holds its values
   uint64_t AffectedRows() const { return affectedRows_; }
   uint64_t InsertId() const { return insertId_; }
   const std::string& Info() const { return info_; }
@@ -51,11 +54,17 @@ class TMySqlAnswer {
 
   // Moves to the next row; false after the last one.
   virtual bool Fetch() = 0;
-  // The current row: a value for each column, in place until the next Fetch or NextResult.
+  // The current row: a value for each column, in place until the next Fetch or NextResult. Values have the text forms
+  // of a query, also those of a prepared statement.
   std::span<const TWireValue> Row() const { return row_; }
 
   // Leaves what remains of the current result and moves to the next one; false when there is none.
   virtual bool NextResult() = 0;
+
+  // Gives up all that remains. The server still sees the statements through, and an error among them is thrown.
+  virtual void Close() {}
+  // The statement changes nothing: when it is given up, the server may be told to end it.
+  void AllowInterruption() { mayInterrupt_ = true; }
 
  protected:
   TMySqlFieldInfos fields_;
@@ -65,7 +74,7 @@ class TMySqlAnswer {
   std::string info_;
   uint16_t warnings_ = 0;
   uint16_t status_ = 0;
-  bool isBinary_ = false;
+  bool mayInterrupt_ = false;
 };
 
 // A statement that the server has prepared, until it is destroyed.
@@ -116,7 +125,7 @@ class TMySQLAPI {
   virtual void Connect(const TMySqlOptions& options) = 0;
   // Answers that are still arriving break off.
   virtual void Close() = 0;
-  // False once the connection is lost, too: commands then fail with 2006.
+  // False once the connection is lost, too, and in a forked child: commands then fail with 2006.
   virtual bool Connected() const = 0;
   // The same, but looks whether the server has closed the connection since the last command.
   virtual bool Alive() = 0;
@@ -127,9 +136,11 @@ class TMySQLAPI {
 
   // Sets the mark of a command and ends that command, wherever it is; no other one is disturbed. It fails with
   // kInterrupted then, unless it was through already; the connection and its transaction go on. Never waits for what
-  // the server is doing.
+  // the server is doing. Where the server cannot be told, the connection is shut down and the reason thrown.
   virtual void Cancel(std::atomic<bool>& mark) = 0;
 
+  // In place of the options' ConnectTimeout, for the small commands.
+  virtual void SetTimeout(int seconds) = 0;
   virtual void SelectDatabase(std::string_view name) = 0;
   virtual void Ping() = 0;
   // Ends the statement that another connection is running; that connection and its transaction go on.
@@ -141,6 +152,8 @@ class TMySQLAPI {
   virtual const std::string& HostInfo() const = 0;
   // TServerStatus as of the last result that arrived.
   virtual uint16_t ServerStatus() const = 0;
+  // The message of an error that took a transaction with it while nobody was reading its answer; each one once.
+  virtual std::optional<std::string> TakeUnnoticedRollback() = 0;
 };
 
 // Speaks the client/server protocol itself.
@@ -158,6 +171,7 @@ class TMySQLAPIDirect : public TMySQLAPI {
   std::unique_ptr<TMySqlPrepared> Prepare(std::string_view sql, TMySqlPatience patience) override;
   void Cancel(std::atomic<bool>& mark) override;
 
+  void SetTimeout(int seconds) override;
   void SelectDatabase(std::string_view name) override;
   void Ping() override;
   void KillQuery(uint32_t threadId) override;
@@ -166,6 +180,7 @@ class TMySQLAPIDirect : public TMySQLAPI {
   const std::string& ServerVersion() const override;
   const std::string& HostInfo() const override;
   uint16_t ServerStatus() const override;
+  std::optional<std::string> TakeUnnoticedRollback() override;
 
  private:
   const std::shared_ptr<TMySqlSession>& Session() const;

@@ -21,12 +21,14 @@ std::string Unquote(std::string_view text, bool backslashEscapes) {
 
 }  // namespace
 
-bool LoadsLocalFile(std::string_view sql, bool backslashEscapes, std::string_view file) {
+bool TakeLocalFile(std::string_view& sql, bool backslashEscapes, std::string_view file) {
   TSQLParser parser(sql, backslashEscapes);
   while (parser.ToLexem({"LOCAL"})) {
     if (parser.GetNext() && parser.Token().Is("INFILE") && parser.GetNext() && parser.Token().Kind == tkString &&
-        Unquote(parser.Token().Text, backslashEscapes) == file)
+        Unquote(parser.Token().Text, backslashEscapes) == file) {
+      sql.remove_prefix(parser.Token().EndPosition());
       return true;
+    }
   }
   return false;
 }

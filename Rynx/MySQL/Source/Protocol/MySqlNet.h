@@ -21,6 +21,9 @@ class TMySqlNet {
   // Everything after the login travels compressed.
   void UseCompression() { isCompressed_ = true; }
 
+  // Before the login a peer is nobody whom we would give much memory.
+  void AllowLargePackets() { packetLimit_ = 1 << 30; }
+
   // Asked when the server has said nothing for the receive time-out; true means to wait on.
   void SetOnSilence(std::function<bool()> onSilence) { onSilence_ = std::move(onSilence); }
 
@@ -37,6 +40,7 @@ class TMySqlNet {
     size_t length;
     do {
       length = ReceiveHeader();
+      if (length > packetLimit_ - packet.Size()) throw EMySqlException(2020);
       Read(packet.Extend(length), length);
     } while (length == kMaxPayload);
   }
@@ -79,6 +83,7 @@ class TMySqlNet {
 
   std::unique_ptr<TZnVio> vio_;
   std::function<bool()> onSilence_;
+  size_t packetLimit_ = 1 << 20;
   uint8_t packetNumber_ = 0;
 
   bool isCompressed_ = false;

@@ -7,9 +7,11 @@ namespace rynx {
 void TPacketBuffer::Grow(size_t needed) {
   constexpr size_t kFirst = 8192;
   const size_t capacity = std::max({needed, capacity_ + capacity_ / 2, kFirst});
-  auto data = std::make_unique_for_overwrite<char[]>(capacity);
-  if (size_ > 0) std::memcpy(data.get(), data_.get(), size_);
-  data_ = std::move(data);
+  // Large blocks are remapped, not copied, so that a huge packet is never in memory twice.
+  char* const data = static_cast<char*>(std::realloc(data_.get(), capacity));
+  if (!data) throw std::bad_alloc();
+  std::ignore = data_.release();
+  data_.reset(data);
   capacity_ = capacity;
 }
 

@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <cstdlib>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -33,9 +34,13 @@ class TPacketBuffer {
   }
 
  private:
+  struct TFree {
+    void operator()(char* data) const { std::free(data); }
+  };
+
   void Grow(size_t needed);
 
-  std::unique_ptr<char[]> data_;
+  std::unique_ptr<char[], TFree> data_;
   size_t size_ = 0;
   size_t capacity_ = 0;
 };

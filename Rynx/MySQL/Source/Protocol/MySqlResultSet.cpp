@@ -1,24 +1,7 @@
 #include "Protocol/MySqlResultSet.h"
 
-#include <array>
-
 namespace rynx {
 namespace {
-
-// The sizes of the binary values that travel without their length.
-constexpr auto kWireSizes = [] {
-  std::array<uint8_t, 256> sizes{};
-  const auto set = [&sizes](TMySqlFieldType type, uint8_t size) { sizes[static_cast<uint8_t>(type)] = size; };
-  set(mtTiny, 1);
-  set(mtShort, 2);
-  set(mtYear, 2);
-  set(mtLong, 4);
-  set(mtInt24, 4);
-  set(mtFloat, 4);
-  set(mtDouble, 8);
-  set(mtLongLong, 8);
-  return sizes;
-}();
 
 // A value behind its length; `at` moves past both.
 inline TWireValue TakeValue(const char*& at, const char* end) {
@@ -41,8 +24,6 @@ inline TWireValue TakeValue(const char*& at, const char* end) {
   at += start + length;
   return value;
 }
-
-}  // namespace
 
 TMySqlFieldInfo ReadFieldInfo(std::string_view packet, uint32_t capabilities) {
   TPacketReader reader(packet);
@@ -73,33 +54,60 @@ TMySqlFieldInfo ReadFieldInfo(std::string_view packet, uint32_t capabilities) {
   return field;
 }
 
-// An error ends the whole answer. One that neither the server nor the clock gave means that we no longer understand
-// the server.
+}  // namespace
+
+TMySqlFieldInfos ReadFieldInfos(size_t count, uint32_t capabilities, const TPacketBuffer& packet,
+                                const std::function<void()>& receive) {
+  if (count > UINT16_MAX) throw EMySqlException(2000);
+  TMySqlFieldInfos fields;
+  fields.reserve(count);
+  for (receive(); fields.size() < count && !IsEndOfRows(packet); receive())
+    fields.push_back(ReadFieldInfo(packet.View(), capabilities));
+  if (fields.size() < count || !IsEndOfRows(packet)) throw EMySqlException(2000);
+  return fields;
+}
+
+// A failure ends the whole answer. After one that neither the server nor the clock gave, we no longer know where in
+// the answer we are.
 template <class TStep>
 auto TMySqlResultSet::Checked(TStep step) {
+  const auto end = [this](bool isUnderstood) {
+    hasRows_ = false;
+    status_ = 0;
+    if (!isUnderstood) stream_->Reject();
+  };
   try {
     return step();
   } catch (const EMySqlException& error) {
-    hasRows_ = false;
-    status_ = 0;
-    if (!error.IsServerError() && !error.IsTimeout()) stream_->Reject();
+    end(error.IsServerError() || error.IsTimeout());
+    throw;
+  } catch (...) {
+    end(false);
     throw;
   }
 }
 
-TMySqlResultSet::TMySqlResultSet(std::shared_ptr<TMySqlSession> session, std::shared_ptr<TAnswerStream> stream,
-                                 bool isBinary)
-    : session_(std::move(session)), stream_(std::move(stream)) {
-  isBinary_ = isBinary;
-  status_ = stMoreResults;
+std::unique_ptr<TMySqlAnswer> TMySqlResultSet::Open(std::shared_ptr<TMySqlSession> session, TServerCommand command,
+                                                    std::string_view body, TMySqlPatience patience,
+                                                    std::string_view head) {
+  std::unique_ptr<TMySqlResultSet> answer(new TMySqlResultSet(std::move(session), command == scExecute));
+  answer->stream_ = answer->session_->Start(command, body, patience, head);
+  answer->Checked([&] {
+    answer->ReadResult();
+    answer->stream_->KeepText();
+  });
+  return answer;
 }
 
 TMySqlResultSet::~TMySqlResultSet() {
-  try {
-    stream_->Abandon();
-  } catch (const std::exception&) {
-    // The session is closed by now, and the next command says so.
-  }
+  if (HasMore()) stream_->Abandon(mayInterrupt_);
+}
+
+void TMySqlResultSet::Close() {
+  if (!HasMore()) return;
+  hasRows_ = false;
+  status_ = 0;
+  stream_->Close(mayInterrupt_);
 }
 
 void TMySqlResultSet::ReadResult() {
@@ -120,11 +128,8 @@ void TMySqlResultSet::ReadResult() {
 }
 
 void TMySqlResultSet::ReadColumns(size_t count) {
-  constexpr size_t kMostColumns = 4096;  // that a server allows
-  fields_.reserve(std::min(count, kMostColumns));
-  for (stream_->Receive(packet_); !IsEndOfRows(packet_); stream_->Receive(packet_))
-    fields_.push_back(ReadFieldInfo(packet_.View(), session_->Login().Capabilities));
-  if (fields_.size() != count) throw EMySqlException(2000);
+  fields_ = ReadFieldInfos(count, session_->Login().Capabilities, packet_, [this] { stream_->Receive(packet_); });
+  if (isBinary_) texts_.resize(count);
   row_.resize(count);
   hasRows_ = true;
   status_ = ReadEnd(packet_).Status;
@@ -161,22 +166,13 @@ void TMySqlResultSet::SplitText() {
 void TMySqlResultSet::SplitBinary() {
   // Behind a zero byte one bit tells for each column whether it is null; the first two bits are not used.
   constexpr size_t kUnusedBits = 2;
-  const size_t start = 1 + (row_.size() + kUnusedBits + 7) / 8;
-  if (packet_.Size() < start) throw EMySqlException(2027);
-  const char* const nulls = packet_.Data() + 1;
-  const char* at = packet_.Data() + start;
-  const char* const end = packet_.Data() + packet_.Size();
+  TPacketReader reader(packet_.View());
+  const std::string_view nulls = reader.Take(1 + (row_.size() + kUnusedBits + 7) / 8).substr(1);
   for (size_t i = 0; i < row_.size(); ++i) {
     const size_t bit = i + kUnusedBits;
-    if (nulls[bit / 8] >> (bit % 8) & 1) {
-      row_[i] = {};
-    } else if (const size_t size = kWireSizes[static_cast<uint8_t>(fields_[i].MyType)]; size == 0) {
-      row_[i] = TakeValue(at, end);
-    } else {
-      if (size > static_cast<size_t>(end - at)) throw EMySqlException(2027);
-      row_[i] = {at, size};
-      at += size;
-    }
+    const bool isNull = nulls[bit / 8] >> (bit % 8) & 1;
+    const std::string_view text = isNull ? std::string_view() : ReadBinaryValue(reader, fields_[i], texts_[i]);
+    row_[i] = {text.data(), text.size()};
   }
 }
 

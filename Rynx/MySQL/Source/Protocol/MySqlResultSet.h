@@ -2,22 +2,32 @@
 #pragma once
 
 #include "Protocol/MySqlApi.h"
+#include "Protocol/MySqlBinaryRow.h"
 #include "Protocol/MySqlSession.h"
 
 namespace rynx {
 
-TMySqlFieldInfo ReadFieldInfo(std::string_view packet, uint32_t capabilities);
+// That many descriptions of columns or parameters, and the packet that ends them. `receive` fills the packet.
+TMySqlFieldInfos ReadFieldInfos(size_t count, uint32_t capabilities, const TPacketBuffer& packet,
+                                const std::function<void()>& receive);
 
 class TMySqlResultSet final : public TMySqlAnswer {
  public:
-  // It stands before its first result.
-  TMySqlResultSet(std::shared_ptr<TMySqlSession> session, std::shared_ptr<TAnswerStream> stream, bool isBinary);
+  // Sends a query or an execution, and stands at its first result.
+  static std::unique_ptr<TMySqlAnswer> Open(std::shared_ptr<TMySqlSession> session, TServerCommand command,
+                                            std::string_view body, TMySqlPatience patience,
+                                            std::string_view head = {});
   ~TMySqlResultSet() override;
 
   bool Fetch() override;
   bool NextResult() override;
+  void Close() override;
 
  private:
+  TMySqlResultSet(std::shared_ptr<TMySqlSession> session, bool isBinary)
+      : session_(std::move(session)), isBinary_(isBinary) {}
+
+  bool HasMore() const { return hasRows_ || MoreResults(); }
   template <class TStep>
   auto Checked(TStep step);
   void ReadResult();
@@ -28,8 +38,10 @@ class TMySqlResultSet final : public TMySqlAnswer {
 
   std::shared_ptr<TMySqlSession> session_;  // the stream needs it
   std::shared_ptr<TAnswerStream> stream_;
-  TPacketBuffer packet_;  // the current row
-  bool hasRows_ = false;  // there are rows to receive, or the end of them
+  bool isBinary_;
+  TPacketBuffer packet_;           // the current row
+  std::vector<TValueText> texts_;  // of its values, where they come in binary
+  bool hasRows_ = false;           // there are rows to receive, or the end of them
 };
 
 }  // namespace rynx

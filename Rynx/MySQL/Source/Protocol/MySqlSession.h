@@ -3,61 +3,25 @@
 
 #include <atomic>
 #include <condition_variable>
+#include <list>
 #include <memory>
 #include <mutex>
 #include <string_view>
 
+#include "Base/Process.h"
+#include "Protocol/MySqlAnswerStream.h"
 #include "Protocol/MySqlLogin.h"
-#include "Protocol/MySqlSpool.h"
 
 namespace rynx {
 
-class TMySqlSession;
+constexpr const char* kInterruptedText = "Query execution was interrupted";
 
+// How often one who waits for another's command looks at its own patience.
+constexpr std::chrono::milliseconds kPatienceStep(50);
+// Throws when the caller of a command that is waiting since then has no patience left.
+void CheckPatience(const TMySqlPatience& patience, std::chrono::steady_clock::time_point start);
 // Waits for another thread's command, but no longer than the caller of this one has patience.
 std::unique_lock<std::timed_mutex> WaitFor(std::timed_mutex& mutex, const TMySqlPatience& patience);
-
-// The packets that answer one command: from the wire until another command needs it, from then on out of a spool.
-class TAnswerStream {
- public:
-  // The text of the statements tells which files the server may ask for. It must stay in place until KeepText.
-  TAnswerStream(TMySqlSession& session, std::string_view text, TMySqlPatience patience)
-      : session_(session), text_(text), patience_(patience) {}
-
-  // The next packet of the answer. An error packet ends it and is thrown.
-  void Receive(TPacketBuffer& packet);
-
-  // Keeps the text, should there be more statements in it.
-  void KeepText();
-
-  // Frees the wire for another command, whose caller has this patience. The rest of the answer is kept for Receive.
-  void Detach(const TMySqlPatience& other);
-  // Frees the wire and gives up the rest of the answer.
-  void Abandon();
-  // The answer makes no sense, so nothing on this wire can be trusted any more.
-  void Reject();
-
- private:
-  friend class TMySqlSession;
-  enum TAwaited : uint8_t { awNothing, awResult, awColumns, awRows };
-
-  void ReceiveFromWire(TPacketBuffer& packet);
-  void Step(TPacketBuffer& packet);
-  void EndResult(uint16_t status);
-  void End();
-  void Fail(TPacketBuffer& packet, uint16_t code, const std::string& message);
-
-  TMySqlSession& session_;
-  // Held by whoever reads the wire for this answer: its owner, or a thread that has another command.
-  std::timed_mutex lock_;
-  TAwaited awaited_ = awResult;
-  bool moreResults_ = false;
-  std::unique_ptr<TSpool> spool_;
-  std::string_view text_;
-  std::string keptText_;
-  TMySqlPatience patience_;
-  std::string fileError_;
-};
 
 // Commands run one after the other, whichever threads they come from.
 class TMySqlSession {
@@ -83,28 +47,37 @@ class TMySqlSession {
   // Sends a small command that is answered with OK.
   void Run(TServerCommand command, std::string_view body);
 
-  // Forgets a prepared statement. The server hears of it with the next command, so that no answer is disturbed.
-  void CloseStatement(uint32_t id);
+  // Forgets prepared statements. The server hears of it with the next command, so that no answer is disturbed.
+  void CloseStatements(std::list<uint32_t>& ids) noexcept;
 
   // Ends the command that runs for the owner of this mark, if it does.
   void Cancel(const std::atomic<bool>& mark);
 
   void Close();
-  bool Connected() const { return connected_; }
+  // Never in a forked child: the parent may still use the session, so the child neither sends nor reads.
+  bool Connected() const { return connected_ && !process_.IsInherited(); }
   bool Alive();
 
   const TLogin& Login() const { return login_; }
   int ShortTimeout() const { return shortTimeout_; }
+  void SetShortTimeout(int seconds) { shortTimeout_ = seconds; }
   uint16_t Status() const { return status_; }
+  std::optional<std::string> TakeUnnoticedRollback();
 
  private:
   friend class TAnswerStream;
 
   void Send(TServerCommand command, std::string_view body, TMySqlPatience patience, std::string_view head = {});
   void WorkFor(const std::atomic<bool>* mark);
+  void ForgetMark(const std::atomic<bool>* mark);
   void SendClosedStatements();
   // Asks the server to end the running command, which it still answers. False when that cannot be done.
   bool Interrupt();
+  // Ends the session when the server goes on and on after an interruption.
+  void CheckInterruption();
+  // After an error that nobody is told as it stands: finds out whether it took a transaction with it.
+  void CheckTransaction(const TPacketBuffer& error);
+  void Ping();
 
   // Whatever goes wrong in the middle of an exchange, unless the server itself reports it, leaves the wire in an
   // unknown state. A late answer must never be taken for the next command's.
@@ -122,19 +95,18 @@ class TMySqlSession {
     }
   }
   void Break();
-  // Whether this process was forked from the one that opened the session. The other may still use it, so we must not
-  // tell the server that it ends, but only close our end.
-  bool IsInherited() const;
 
   TLogin login_;
   std::function<void(uint32_t)> killQuery_;
-  int shortTimeout_;
-  int process_;
+  std::atomic<int> shortTimeout_;
+  kelvorn::TProcessMark process_;
 
   // Held while a command is sent. Then the wire belongs to the command's answer, until that has ended or is detached.
   std::timed_mutex mutex_;
   std::shared_ptr<TAnswerStream> current_;
+  bool triedToInterrupt_ = false;
   bool interrupted_ = false;
+  std::chrono::steady_clock::time_point interruptionDeadline_;
 
   // The mark of the command that the server works on. It stays while a cancel is on its way, which would hit the next
   // command otherwise.
@@ -142,8 +114,9 @@ class TMySqlSession {
   std::condition_variable workChanged_;
   const std::atomic<bool>* worksFor_ = nullptr;
 
-  std::mutex closedLock_;
-  std::vector<uint32_t> closedStatements_;
+  std::mutex notesLock_;
+  std::list<uint32_t> closedStatements_;
+  std::optional<std::string> unnoticedRollback_;
 
   std::atomic<bool> connected_ = true;
   std::atomic<uint16_t> status_;

@@ -4,21 +4,6 @@
 #include "Protocol/MySqlResultSet.h"
 
 namespace rynx {
-namespace {
-
-// Descriptions of columns or parameters, up to the packet that ends them.
-TMySqlFieldInfos ReadFields(TMySqlNet& net, size_t count, uint32_t capabilities) {
-  TMySqlFieldInfos fields;
-  if (count == 0) return fields;
-  fields.reserve(count);
-  TPacketBuffer packet;
-  for (net.ReceiveAnswer(packet); !IsEndOfRows(packet); net.ReceiveAnswer(packet))
-    fields.push_back(ReadFieldInfo(packet.View(), capabilities));
-  if (fields.size() != count) throw EMySqlException(2000);
-  return fields;
-}
-
-}  // namespace
 
 TMySqlStmt::TMySqlStmt(std::shared_ptr<TMySqlSession> session, std::string_view sql, TMySqlPatience patience)
     : session_(std::move(session)) {
@@ -26,7 +11,7 @@ TMySqlStmt::TMySqlStmt(std::shared_ptr<TMySqlSession> session, std::string_view 
 }
 
 TMySqlStmt::~TMySqlStmt() {
-  session_->CloseStatement(id_);
+  session_->CloseStatements(id_);
 }
 
 void TMySqlStmt::ReadPrepared(TMySqlNet& net) {
@@ -34,12 +19,14 @@ void TMySqlStmt::ReadPrepared(TMySqlNet& net) {
   net.ReceiveAnswer(packet);
   TPacketReader reader(packet.View());
   reader.Read<uint8_t>();
-  id_ = reader.Read<uint32_t>();
+  id_.front() = reader.Read<uint32_t>();
   const size_t fieldCount = reader.Read<uint16_t>();
   paramCount_ = reader.Read<uint16_t>();
-  const uint32_t capabilities = session_->Login().Capabilities;
-  ReadFields(net, paramCount_, capabilities);  // which say nothing about the parameters
-  fields_ = ReadFields(net, fieldCount, capabilities);
+  const auto readFields = [&](size_t count) {
+    return ReadFieldInfos(count, session_->Login().Capabilities, packet, [&] { net.ReceiveAnswer(packet); });
+  };
+  if (paramCount_ > 0) readFields(paramCount_);  // which say nothing about the parameters
+  if (fieldCount > 0) fields_ = readFields(fieldCount);
 }
 
 std::unique_ptr<TMySqlAnswer> TMySqlStmt::Execute(const TMySqlParams& params, TMySqlPatience patience) {
@@ -48,18 +35,19 @@ std::unique_ptr<TMySqlAnswer> TMySqlStmt::Execute(const TMySqlParams& params, TM
   // those in comments that it runs.
   if (params.Count() != paramCount_) throw EMySqlException(2030);
   std::string head;
-  AppendInt<uint32_t>(head, id_);
+  AppendInt<uint32_t>(head, id_.front());
   AppendInt<uint8_t>(head, kNoCursor);
   AppendInt<uint32_t>(head, 1);  // executions
+  // After a failure nobody knows which types the server has: the old ones, or these.
+  std::string types = std::exchange(sentTypes_, {});
   if (params.Count() > 0) {
     head += params.Nulls();
-    const bool typesChanged = params.Types() != sentTypes_;
+    const bool typesChanged = params.Types() != types;
     head += static_cast<char>(typesChanged);
-    if (typesChanged) head += sentTypes_ = params.Types();
+    if (typesChanged) head += types = params.Types();
   }
-  auto answer =
-      std::make_unique<TMySqlResultSet>(session_, session_->Start(scExecute, params.Values(), patience, head), true);
-  answer->NextResult();
+  auto answer = TMySqlResultSet::Open(session_, scExecute, params.Values(), patience, head);
+  sentTypes_ = std::move(types);
   return answer;
 }
 

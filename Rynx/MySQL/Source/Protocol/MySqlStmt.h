@@ -17,8 +17,9 @@ class TMySqlStmt final : public TMySqlPrepared {
   void ReadPrepared(TMySqlNet& net);
 
   std::shared_ptr<TMySqlSession> session_;
-  uint32_t id_ = 0;
-  std::string sentTypes_;  // which the server still knows
+  // One number, in a list: handing it to the session at the end takes no memory, so it cannot fail.
+  std::list<uint32_t> id_ = {0};
+  std::string sentTypes_;  // which the server is sure to know
 };
 
 }  // namespace rynx

@@ -1,0 +1,80 @@
+#include "Engine/MyStatementRules.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace rynx {
+namespace {
+
+// Words that a bracket may follow without the call of a stored function: keywords, types and common functions.
+constexpr std::string_view kHarmlessWords =
+    " ABS AGAINST ALL AND ANY AS ASCII AVG BETWEEN BINARY BY CASE CAST CEIL CEILING CHAR CHAR_LENGTH COALESCE CONCAT"
+    " CONCAT_WS CONVERT CONVERT_TZ COUNT CRC32 CURDATE CURRENT_DATE CURRENT_TIMESTAMP CURTIME DATABASE DATE DATEDIFF"
+    " DATETIME DATE_ADD DATE_FORMAT DATE_SUB DAY DAYOFMONTH DAYOFWEEK DECIMAL DENSE_RANK DISTINCT DIV ELSE ELT EXCEPT"
+    " EXISTS EXP EXTRACT FIELD FIND_IN_SET FIRST_VALUE FLOOR FORMAT FROM FROM_UNIXTIME GREATEST GROUP_CONCAT HAVING"
+    " HEX HOUR IF IFNULL IN INDEX INSTR INTERSECT INTERVAL ISNULL JOIN JSON_ARRAY JSON_EXTRACT JSON_OBJECT"
+    " JSON_UNQUOTE JSON_VALUE KEY LAG LAST_VALUE LEAD LEAST LEFT LENGTH LIKE LN LOCATE LOG LOWER LPAD LTRIM MATCH MAX"
+    " MD5 MIN MINUTE MOD MONTH NOT NOW NULLIF ON OR OVER PARTITION POW POWER QUARTER RAND RANK REPEAT REPLACE REVERSE"
+    " RIGHT ROUND ROW ROW_NUMBER RPAD RTRIM SECOND SELECT SHA1 SHA2 SIGN SLEEP SOME SPACE SQRT STR_TO_DATE SUBSTR"
+    " SUBSTRING SUBSTRING_INDEX SUM THEN TIME TIMESTAMP TIMESTAMPADD TIMESTAMPDIFF TRIM TRUNCATE UNHEX UNION"
+    " UNIX_TIMESTAMP UPPER USING UUID WEEK WHEN WHERE XOR YEAR ";
+
+bool IsAmong(const TSQLToken& token, std::initializer_list<std::string_view> words) {
+  return std::ranges::any_of(words, [&token](std::string_view word) { return token.Is(word); });
+}
+
+bool MayCallStoredFunction(const TSQLToken& beforeName, const TSQLToken& name) {
+  if (name.Kind == tkSymbol || name.Kind == tkEnd) return false;
+  return beforeName.Is(".") || name.Kind != tkWord ||
+         kHarmlessWords.find(' ' + kelvorn::ToUpper(name.Text) + ' ') == kHarmlessWords.npos;
+}
+
+}  // namespace
+
+bool IsPlainSelect(TSQLParser parser) {
+  const std::string_view text = parser.Text();
+  if (text.find("/*!") != text.npos || text.find("/*M!") != text.npos) return false;  // comments that the server runs
+  do parser.GetNext();
+  while (parser.Token().Is("("));
+  if (!IsAmong(parser.Token(), {"SELECT", "WITH"})) return false;
+  for (TSQLToken second, last = parser.Token(); parser.GetNext(); second = std::exchange(last, parser.Token())) {
+    const TSQLToken& token = parser.Token();
+    if (last.Is(";") && !token.Is(";")) return false;
+    if (token.Kind == tkWord && IsAmong(token, {"INTO", "UPDATE", "DELETE", "INSERT", "LOCK", "SHARE"})) return false;
+    if (token.Kind == tkSymbol && token.Text[0] == ':') return false;  // assigns a variable
+    if (token.Is("(") && MayCallStoredFunction(second, last)) return false;
+  }
+  return true;
+}
+
+bool MayRefuseExpressions(TSQLParser parser) {
+  while (parser.GetNext())
+    if (IsAmong(parser.Token(), {"ALTER", "CHANGE", "CREATE", "DUMPFILE", "GRANT", "LOAD", "OUTFILE", "PASSWORD",
+                                 "PREPARE", "SEPARATOR", "SHOW", "SIGNAL", "XA"}))
+      return true;
+  return false;
+}
+
+TEscapeRules TEscapeRules::OfMode(std::string_view mode) {
+  const bool escapes = mode.find("NO_BACKSLASH_ESCAPES") == mode.npos;
+  return {escapes, escapes && mode.find("ANSI_QUOTES") == mode.npos};
+}
+
+bool ReadsAlike(TSQLParser parser, TEscapeRules rules) {
+  while (parser.GetNext()) {
+    const TSQLToken& token = parser.Token();
+    if (token.Kind != tkString) continue;
+    TSQLParser other(parser.Text().substr(token.Position),
+                     token.Text[0] == '"' ? rules.InDoubleQuotes : rules.InApostrophes);
+    other.GetNext();
+    if (other.Token().Text.size() != token.Text.size()) return false;
+  }
+  return true;
+}
+
+bool ReadsAlikeInEveryMode(TSQLParser parser) {
+  return parser.Text().find('\\') == std::string_view::npos ||
+         (ReadsAlike(parser, {true, true}) && ReadsAlike(parser, {false, false}));
+}
+
+}  // namespace rynx

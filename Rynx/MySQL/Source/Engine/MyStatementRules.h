@@ -1,0 +1,29 @@
+// What can be told from a statement's text of how the server will take it.
+#pragma once
+
+#include "SQL/Lexer.h"
+
+namespace rynx {
+
+// The parser stands at the start of the text, here and below.
+
+// One SELECT that leaves nothing behind, so that nothing is undone when it is interrupted. In doubt it is not: any
+// function but the server's well-known ones may be a stored one that writes.
+bool IsPlainSelect(TSQLParser parser);
+
+// Whether it has a clause that takes a text in quotes but no expression, such as IDENTIFIED BY or SHOW ... LIKE.
+bool MayRefuseExpressions(TSQLParser parser);
+
+// In which quotes a backslash escapes what follows.
+struct TEscapeRules {
+  // Those of a value of sql_mode.
+  static TEscapeRules OfMode(std::string_view mode);
+
+  bool InApostrophes;
+  bool InDoubleQuotes;
+};
+// Whether its quoted texts end under these rules where the parser lets them end.
+bool ReadsAlike(TSQLParser parser, TEscapeRules rules);
+bool ReadsAlikeInEveryMode(TSQLParser parser);
+
+}  // namespace rynx

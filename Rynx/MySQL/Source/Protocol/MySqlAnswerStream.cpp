@@ -1,0 +1,163 @@
+#include "Protocol/MySqlAnswerStream.h"
+
+#include "Protocol/MySqlLocalFile.h"
+#include "Protocol/MySqlSession.h"
+
+namespace rynx {
+
+using std::chrono::seconds;
+using std::chrono::steady_clock;
+
+void TAnswerStream::Receive(TPacketBuffer& packet) {
+  const std::lock_guard lock(lock_);
+  if (isDetached_ && patience_.IsCancelled())
+    WriteError(packet, kInterrupted, kInterruptedText);
+  else if (!spool_ || !spool_->Read(packet))
+    ReceiveFromWire(packet, true);
+  if (packet.Kind() == kError) throw ServerError(packet);
+}
+
+void TAnswerStream::ReceiveFromWire(TPacketBuffer& packet, bool isOwner) {
+  if (!session_.Connected()) throw EMySqlException(2013);
+  if (HasEnded()) throw EMySqlException(2014);
+  session_.Guard([&] {
+    const bool isFirst = awaited_ == awResult;
+    Step(packet);
+    if (!fileError_.empty()) return Fail(packet, kFileNotRead, std::exchange(fileError_, {}));
+    // Some statements answer an interruption as if they had come to their end. One that changed rows did.
+    if (isFirst && packet.Kind() == kOk &&
+        (awaited_ == awResult || ReadOk(packet, session_.login_.Capabilities).AffectedRows > 0))
+      return;
+    if (session_.interrupted_ && (isFirst || packet.Kind() == kError))
+      Fail(packet, kTimeExceeded, kInterruptedText);
+    else if (isOwner && patience_.IsCancelled() && packet.Kind() != kError)
+      Fail(packet, kInterrupted, kInterruptedText);
+    else if (!isOwner && packet.Kind() == kError)
+      session_.CheckTransaction(packet);
+  });
+}
+
+// Receives a packet and keeps in mind how far the answer has come, so that anyone can read it to its end.
+void TAnswerStream::Step(TPacketBuffer& packet) {
+  session_.login_.Net.Receive(packet);
+  if (awaited_ == awResult && packet.Kind() == kFileRequest) SendRequestedFile(packet);
+
+  if (packet.Kind() == kError) {
+    End();
+  } else if (awaited_ == awResult && packet.Kind() == kOk) {
+    EndResult(ReadOk(packet, session_.login_.Capabilities).Status);
+  } else if (awaited_ == awResult) {
+    awaited_ = awColumns;
+  } else if (IsEndOfRows(packet)) {
+    const uint16_t status = ReadEnd(packet).Status;
+    if (awaited_ == awRows) return EndResult(status);
+    session_.status_ = status;
+    awaited_ = awRows;
+    moreResults_ = status & stMoreResults;
+  }
+}
+
+// Leaves what the server says to the file in the packet.
+void TAnswerStream::SendRequestedFile(TPacketBuffer& packet) {
+  TMySqlNet& net = session_.login_.Net;
+  const std::string file(packet.View().substr(1));
+  fileError_ = TakeLocalFile(text_, !(session_.status_ & stNoBackslashEscapes), file)
+                   ? SendFile(net, file)
+                   : "The server asked for a file that the statement does not load: " + file;
+  net.Send({});
+  net.Receive(packet);
+  if (packet.Kind() != kOk && packet.Kind() != kError) throw EMySqlException(2027);
+}
+
+void TAnswerStream::EndResult(uint16_t status) {
+  session_.status_ = status;
+  if (status & stMoreResults)
+    awaited_ = awResult;
+  else
+    End();
+}
+
+void TAnswerStream::End() {
+  awaited_ = awNothing;
+  session_.WorkFor(nullptr);
+}
+
+// The server sees the command through; its owner gets an error of ours in place of the rest.
+void TAnswerStream::Fail(TPacketBuffer& packet, uint16_t code, const std::string& message) {
+  while (!HasEnded()) {
+    session_.CheckInterruption();
+    Step(packet);
+  }
+  if (packet.Kind() == kError) session_.CheckTransaction(packet);
+  WriteError(packet, code, message);
+}
+
+void TAnswerStream::KeepText() {
+  const std::lock_guard lock(lock_);
+  const bool isLastStatement = HasEnded() || (awaited_ == awRows && !moreResults_);
+  if (!isLastStatement) keptText_ = text_;
+  text_ = keptText_;
+}
+
+void TAnswerStream::Detach(const TMySqlPatience& other) {
+  const auto lock = WaitFor(lock_, other);
+  TPacketBuffer packet;
+  for (size_t read = 0; !HasEnded() && session_.Connected(); read += packet.Size()) {
+    if (isAbandoned_) InterruptIfCostly(read);
+    AwaitPacket(other);
+    ReceiveFromWire(packet, false);
+    session_.Guard([&] { Keep(packet); });
+  }
+  isDetached_ = true;
+}
+
+// Returns when there is something to read, or when the answer's own time-out has to deal with the silence.
+void TAnswerStream::AwaitPacket(const TMySqlPatience& other) {
+  if (other.Timeout <= 0 && !other.Cancelled) return;
+  TMySqlNet& net = session_.login_.Net;
+  if (net.WaitForData(0)) return;
+  for (const auto start = steady_clock::now(); !net.WaitForData(kPatienceStep.count());) {
+    CheckPatience(other, start);
+    if (patience_.Timeout > 0 && steady_clock::now() - start > seconds(patience_.Timeout)) return;
+  }
+}
+
+void TAnswerStream::InterruptIfCostly(size_t dropped) {
+  constexpr size_t kCheapToRead = 4 << 20;
+  constexpr int kCheapToWait = 1000;
+  if (mayInterrupt_ && awaited_ == awRows && !moreResults_ &&
+      (dropped > kCheapToRead || !session_.login_.Net.WaitForData(kCheapToWait)))
+    session_.Interrupt();
+  session_.CheckInterruption();
+}
+
+void TAnswerStream::Keep(const TPacketBuffer& packet) {
+  const bool isOurDoing = isAbandoned_ && mayInterrupt_ && session_.interrupted_;
+  if (packet.Kind() == kError && !isOurDoing) unreadError_ = ServerError(packet);
+  if (isAbandoned_) return;
+  if (!spool_) spool_ = std::make_unique<TSpool>();
+  spool_->Append(packet);
+}
+
+void TAnswerStream::Close(bool mayInterrupt) {
+  mayInterrupt_ = mayInterrupt;
+  isAbandoned_ = true;
+  Detach(0);
+  // Whoever has cancelled a query knows why it has ended.
+  if (mayInterrupt && patience_.IsCancelled()) return;
+  if (unreadError_) throw *unreadError_;
+  if (!HasEnded() && !mayInterrupt) throw EMySqlException(2013);
+}
+
+void TAnswerStream::Abandon(bool mayInterrupt) noexcept {
+  mayInterrupt_ = mayInterrupt;
+  isAbandoned_ = true;
+  session_.ForgetMark(patience_.Cancelled);
+}
+
+void TAnswerStream::Reject() {
+  const std::lock_guard lock(lock_);
+  if (!isDetached_) session_.Break();
+}
+
+}  // namespace rynx
