@@ -3,6 +3,7 @@
 #include "Base/Text.h"
 #include "Crypto/Hash.h"
 #include "Crypto/Key.h"
+#include "Protocol/MySqlTransport.h"
 
 namespace rynx {
 namespace {
@@ -18,7 +19,13 @@ constexpr struct {
   std::string_view Word;
   TAuthFamily Family;
 } kFamilies[] = {
-    {"native", afNative}, {"old", afOld}, {"clear", afClear}, {"sha256", afSha256}, {"caching_sha2", afCachingSha2},
+    {"native", afNative},
+    {"old", afOld},
+    {"clear", afClear},
+    {"sha256", afSha256},
+    {"caching_sha2", afCachingSha2},
+    {"windows", afWindows},
+    {"gssapi", afGssApi},
     {"dialog", afDialog},
 };
 
@@ -109,10 +116,12 @@ TAuthentication::TAuthentication(const TMySqlOptions& options, TPrivacy privacy,
 void TAuthentication::SetPlugin(std::string name) {
   plugin_ = std::move(name);
   family_ = FamilyOf(plugin_);
+  tokens_.reset();
 }
 
 std::string TAuthentication::LoginAnswer() const {
-  return options_.Password.empty() || family_ == afDialog || family_ == afNone ? "" : Answer();
+  const bool needsSwitch = family_ == afNone || family_ == afWindows || family_ == afGssApi || family_ == afDialog;
+  return options_.Password.empty() || needsSwitch ? "" : Answer();
 }
 
 std::string TAuthentication::Answer() const {
@@ -147,11 +156,12 @@ void TAuthentication::Finish(TMySqlNet& net) {
       SetPlugin("mysql_old_password");
       net.Send(Answer());
     } else if (kind == kEnd) {
-      SetPlugin(std::string(reader.ReadString()));
-      challenge_ = reader.TakeRest();
-      if (family_ != afDialog)
-        challenge_.resize(std::min(challenge_.size(), kChallengeSize));  // less the ending zero
-      net.Send(Answer());
+      net.Send(AnswerSwitch(reader));
+    } else if (tokens_) {
+      // Some servers mark a token as more data, others send it as it is.
+      const std::string answer =
+          tokens_->FinishAuthentication(kind == kMoreAuthData ? reader.TakeRest() : packet.View());
+      if (!answer.empty()) net.Send(answer);
     } else if (family_ == afDialog) {
       net.Send(AnswerQuestion(packet.View()));
     } else if (kind == kMoreAuthData && (family_ == afSha256 || family_ == afCachingSha2)) {
@@ -161,6 +171,23 @@ void TAuthentication::Finish(TMySqlNet& net) {
       throw EMySqlException(0, kelvorn::Format("Unknown paket type: %s", std::to_string(kind)));
     }
   }
+}
+
+std::string TAuthentication::AnswerSwitch(TPacketReader request) {
+  SetPlugin(std::string(request.ReadString()));
+  challenge_ = request.TakeRest();
+  if (family_ == afWindows || family_ == afGssApi) return StartTokens(challenge_);
+  if (family_ != afDialog) challenge_.resize(std::min(challenge_.size(), kChallengeSize));  // less the ending zero
+  return Answer();
+}
+
+// A Kerberos ticket is for one principal, which the request begins with.
+std::string TAuthentication::StartTokens(std::string_view request) {
+  const bool isKerberos = family_ == afGssApi;
+  const std::string_view principal = isKerberos ? request.substr(0, request.find('\0')) : "";
+  const bool isHere = options_.Host.empty() || UsesLocalSocket(options_);
+  return tokens_.emplace(isKerberos ? spKerberos : spNTLM)
+      .StartAuthentication(principal, isHere ? "localhost" : options_.Host);
 }
 
 // The server wants the password itself, which travels under its public key where nothing else hides it.

@@ -1,15 +1,27 @@
 // Proving who we are: the authentication plugins that servers ask for.
 #pragma once
 
+#include <optional>
 #include <string>
 
 #include "Protocol/MySqlApi.h"
 #include "Protocol/MySqlNet.h"
+#include "Transport/Sspi.h"
 
 namespace rynx {
 
 // How a plugin wants to be answered; many names share one way.
-enum class TAuthFamily : uint8_t { afNone, afNative, afOld, afClear, afSha256, afCachingSha2, afDialog };
+enum class TAuthFamily : uint8_t {
+  afNone,
+  afNative,
+  afOld,
+  afClear,
+  afSha256,
+  afCachingSha2,
+  afWindows,
+  afGssApi,
+  afDialog
+};
 using enum TAuthFamily;
 
 // What keeps others from reading the login.
@@ -33,6 +45,8 @@ class TAuthentication {
  private:
   void SetPlugin(std::string name);
   std::string Answer() const;
+  std::string AnswerSwitch(TPacketReader request);
+  std::string StartTokens(std::string_view request);
   std::string AnswerMoreData(std::string_view data) const;
   std::string AnswerQuestion(std::string_view question) const;
 
@@ -42,6 +56,7 @@ class TAuthentication {
   std::string plugin_;
   TAuthFamily family_;
   std::string challenge_;
+  std::optional<TZnNTLMAuth> tokens_;  // while a plugin of the system's is in force
 };
 
 }  // namespace rynx
