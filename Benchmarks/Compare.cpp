@@ -8,7 +8,6 @@
 #include <cstdio>
 #include <ctime>
 #include <fstream>
-#include <string_view>
 
 namespace {
 
@@ -74,6 +73,12 @@ TJobs::TJobs(std::initializer_list<TJob> jobs) {
   AllJobs().insert(AllJobs().end(), jobs);
 }
 
+const TJob& JobNamed(std::string_view name) {
+  const auto job = std::ranges::find(AllJobs(), name, &TJob::Name);
+  if (job == AllJobs().end()) Fail("There is no job " + std::string(name));
+  return *job;
+}
+
 void Fail(const std::string& message) {
   std::fprintf(stderr, "%s\n", message.c_str());
   std::exit(1);
@@ -81,11 +86,7 @@ void Fail(const std::string& message) {
 
 int main(int argc, char** argv) {
   std::vector<TJob> chosen = argc > 1 ? std::vector<TJob>() : AllJobs();
-  for (const std::string_view name : std::vector(argv + 1, argv + argc)) {
-    const auto job = std::ranges::find(AllJobs(), name, &TJob::Name);
-    if (job == AllJobs().end()) Fail("There is no job " + std::string(name));
-    chosen.push_back(*job);
-  }
+  for (int i = 1; i < argc; ++i) chosen.push_back(JobNamed(argv[i]));
   std::printf("%-46s %23s %23s %16s\n", "", "seconds", "processor seconds", "megabytes");
   std::printf("%-46s %s %s %s\n", "", "yardstick  driver ratio", "yardstick  driver ratio", "yardstick driver");
   for (const TJob& job : chosen) Run(job);

@@ -6,6 +6,7 @@
 #include <functional>
 #include <initializer_list>
 #include <string>
+#include <string_view>
 #include <vector>
 
 struct TJob {
@@ -19,6 +20,9 @@ struct TJob {
 struct TJobs {
   TJobs(std::initializer_list<TJob> jobs);
 };
+
+// For a job that repeats another one under other conditions.
+const TJob& JobNamed(std::string_view name);
 
 // Jobs add what they have read, so that no side skips the work.
 inline uint64_t checksum = 0;

@@ -11,6 +11,12 @@
 #include "Compare.h"
 #include "Support/TestServer.h"
 
+// What every connection of either side gets while it is set.
+inline struct TWay {
+  std::function<void(MYSQL*)> Configure;
+  std::string Keywords;
+} way;
+
 // The client library's side.
 class TLibrary {
  public:
@@ -18,6 +24,7 @@ class TLibrary {
   explicit TLibrary(const std::function<void(MYSQL*)>& configure = {}, const TTestServer& server = TestServer())
       : connection_(mysql_init(nullptr)) {
     mysql_options(connection_, MYSQL_SET_CHARSET_NAME, "utf8mb4");
+    if (way.Configure) way.Configure(connection_);
     if (configure) configure(connection_);
     if (!mysql_real_connect(connection_, server.Host.c_str(), server.User.c_str(), server.Password.c_str(), "test",
                             server.Port, nullptr, 0))
@@ -51,7 +58,7 @@ class TDriver {
     SQLAllocHandle(SQL_HANDLE_ENV, nullptr, &environment_);
     SQLSetEnvAttr(environment_, SQL_ATTR_ODBC_VERSION, reinterpret_cast<SQLPOINTER>(SQL_OV_ODBC3), 0);
     SQLAllocHandle(SQL_HANDLE_DBC, environment_, &connection_);
-    std::string text = "Driver=Quelta MySQL;" + TestServer().Keywords() + "Database=test;" + keywords;
+    std::string text = "Driver=Quelta MySQL;" + TestServer().Keywords() + "Database=test;" + way.Keywords + keywords;
     Check(SQL_HANDLE_DBC, connection_,
           SQLDriverConnect(connection_, nullptr, reinterpret_cast<SQLCHAR*>(text.data()), SQL_NTS, nullptr, 0,
                            nullptr, SQL_DRIVER_NOPROMPT));
