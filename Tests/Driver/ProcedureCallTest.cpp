@@ -122,6 +122,23 @@ TEST_F(ProcedureCall, ReturnsItsResultsToo) {
   EXPECT_EQ(Number, 3);
 }
 
+TEST_F(ProcedureCall, MayStandAmongOtherStatements) {
+  Create("PROCEDURE among(a DATE, b INT, OUT c VARCHAR(20)) SET c = CONCAT(a, IFNULL(b, '!'))");
+  Create("FUNCTION twice(a INT) RETURNS INT RETURN 2 * a");
+  SQLINTEGER input = 4;
+  Bind(1, SQL_PARAM_OUTPUT, SQL_C_CHAR, SQL_VARCHAR, Text, sizeof Text, &TextLength);
+  Bind(2, SQL_PARAM_OUTPUT, SQL_C_SLONG, SQL_INTEGER, &Number, 0, &NumberLength);
+  Bind(3, SQL_PARAM_INPUT, SQL_C_SLONG, SQL_INTEGER, &input, 0, nullptr);
+  for (const std::string end : {"", ";", " -- why", "; # why"}) {
+    Text[0] = Number = 0;
+    Statement.Execute("DO 1; {call [among]({d '2024-01-31'},,?)}; {? = call twice(?)}; SELECT 2" + end);
+    EXPECT_EQ(Statement.Rows(), TTextRows{{"2"}});
+    EXPECT_EQ(SQLMoreResults(Statement.Handle()), SQL_NO_DATA) << end;
+    EXPECT_STREQ(Text, "2024-01-31!");
+    EXPECT_EQ(Number, 8);
+  }
+}
+
 TEST_F(ProcedureCall, IsNothingElse) {
   Bind(1, SQL_PARAM_INPUT, SQL_C_SLONG, SQL_INTEGER, &Number, 0, nullptr);
   Bind(2, SQL_PARAM_INPUT, SQL_C_SLONG, SQL_INTEGER, &Number, 0, nullptr);

@@ -7,8 +7,8 @@ namespace odbc {
 TODBCExecution::TODBCExecution(TODBCStatement& statement)
     : statement_(statement), command_(statement.Command()), batch_(command_) {}
 
-void TODBCExecution::SetSQL(rynx::TSQLParser parser, const rynx::TStatementText& scanned) {
-  call_ = TProcedureCall::Parse(parser);
+void TODBCExecution::SetSQL(rynx::TSQLParser parser, const rynx::TStatementText& scanned, bool isStoredProc) {
+  call_ = isStoredProc ? std::optional(TProcedureCall(parser)) : std::nullopt;
   batch_.SetSQL(parser, scanned);
 }
 

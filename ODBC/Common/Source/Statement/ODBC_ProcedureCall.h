@@ -1,7 +1,6 @@
-// The escape clause that calls a procedure, {call p(?, 1)}, or a function, {? = call f(?)}.
+// A text that calls procedures or functions, as TranslateEscapes has written it, and so may set its parameters.
 #pragma once
 
-#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -15,8 +14,8 @@ namespace odbc {
 
 class TProcedureCall {
  public:
-  // Nothing when the text is something else.
-  static std::optional<TProcedureCall> Parse(rynx::TSQLParser parser);
+  // The parser's text must outlive the call.
+  explicit TProcedureCall(rynx::TSQLParser parser);
 
   // Whether the call sets the parameter with this number.
   bool IsOutput(const TIPDesc& parameter, SQLUSMALLINT number) const;
@@ -29,10 +28,14 @@ class TProcedureCall {
   bool IsOutput(const rynx::TMySqlFieldInfos& fields) const;
 
  private:
-  bool returnsValue_ = false;
-  std::string name_;
-  std::string arguments_;        // with their brackets
-  std::vector<size_t> markers_;  // in the arguments
+  struct TMarker {
+    size_t Position;
+    bool IsReturnValue;
+  };
+
+  std::string_view sql_;
+  std::vector<TMarker> markers_;
+  bool isEnded_ = false;  // by a semicolon
 };
 
 }  // namespace odbc

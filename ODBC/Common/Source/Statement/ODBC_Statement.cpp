@@ -1,6 +1,7 @@
 #include "Statement/ODBC_Statement.h"
 
 #include "Handles/ODBC_Connection.h"
+#include "Statement/ODBC_Rewrite.h"
 
 namespace odbc {
 
@@ -27,11 +28,16 @@ void TODBCStatement::SetSQL(std::string sql) {
   Close();
   state_ = ssInactive;
   sql_ = kelvorn::Trim(sql);
-  const rynx::TSQLParser parser(sql_, !Connection().Engine.NoBackslashEscapes());
+  rynx::TSQLParser parser(sql_, !Connection().Engine.NoBackslashEscapes());
   text_ = rynx::ScanStatement(parser);
+  std::optional<TTranslatedText> translated = RewriteText(Connection(), parser, text_);
+  if (translated) {
+    parser.SetText(sql_ = std::move(translated->SQL));
+    text_ = rynx::ScanStatement(parser);
+  }
   constexpr size_t kMostParameters = 65535;  // that ODBC has numbers for
   if (text_.Markers.size() > kMostParameters) throw EODBCError(ss42000, "A statement has 65535 parameters at most");
-  execution_.SetSQL(parser, text_);
+  execution_.SetSQL(parser, text_, translated && translated->IsStoredProc);
   // What is bound stays, also through texts that have fewer parameters.
   if (ipd_.Count() < ParameterCount()) ipd_.SetCount(ParameterCount());
   state_ = ssSqlParsed;

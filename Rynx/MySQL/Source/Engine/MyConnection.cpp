@@ -99,6 +99,7 @@ void TMySQLConnection::Connect(const TMySQLSettings& settings) {
 void TMySQLConnection::SetUpSession(const std::string& charset) {
   version_ = ParseMySQLVersion(api_->ServerVersion());
   if (options_.Charset != kRaw && !version_.IsAtLeast(5, 5, 3)) options_.Charset = "utf8";
+  usedCharset_ = charset.empty() ? options_.Charset : charset;
   ForgetPrologue();
   ForgetRollback();
   mayHaveLeftReadOnly_ = false;

@@ -70,6 +70,8 @@ class TMySQLConnection {
   bool RollbackImplicitTransaction(int timeout);
 
   const TMySQLVersion& Version() const { return version_; }
+  // The one that the server turns literals into.
+  const std::string& UsedCharset() const { return usedCharset_; }
   int MaxCharacterBytes() const { return GetCharsetMaxLength(options_.Charset); }
   // Whether a backslash in a text literal stands for itself, by the server's last status. That can be wrong: after a
   // procedure that sets sql_mode it is. What must be safe asks.
@@ -108,6 +110,7 @@ class TMySQLConnection {
   std::unique_ptr<TMySQLAPI> api_;
   TMySqlOptions options_;
   TMySQLVersion version_;
+  std::string usedCharset_;
   std::atomic<int> timeout_ = TMySqlOptions::kUsualTimeout;
   std::mutex databaseLock_;
   std::string database_;
