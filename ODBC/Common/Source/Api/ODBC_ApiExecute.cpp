@@ -1,6 +1,7 @@
 // SQLPrepare, SQLExecute, SQLExecDirect, SQLNativeSql, SQLParamData, SQLPutData, SQLNumParams, SQLRowCount, SQLCancel
 #include "Api/ODBC_Call.h"
 #include "Handles/ODBC_Connection.h"
+#include "Statement/ODBC_Positioned.h"
 #include "Values/ODBC_Text.h"
 
 using namespace odbc;
@@ -75,13 +76,15 @@ SQLRETURN SQL_API SQLNativeSql(SQLHDBC handle, SQLCHAR* in, SQLINTEGER inLength,
 SQLRETURN SQL_API SQLParamData(SQLHSTMT handle, SQLPOINTER* token) {
   return Call<TODBCStatement>(handle, [&](TODBCStatement& statement) {
     if (!kAwaitingData.Has(statement.State())) throw EODBCError(ssHY010);
+    if (statement.State() == ssNeedColumnData) return statement.Positioned().ParamData(token);
     return statement.Execution().ParamData(token);
   });
 }
 
 SQLRETURN SQL_API SQLPutData(SQLHSTMT handle, SQLPOINTER data, SQLLEN length) {
   return Call<TODBCStatement>(handle, [&](TODBCStatement& statement) {
-    if (!TStates(ssNeedParamData, ssNeedColumnData).Has(statement.State())) throw EODBCError(ssHY010);
+    if (statement.State() == ssNeedColumnData) return statement.Positioned().PutData(data, length);
+    if (statement.State() != ssNeedParamData) throw EODBCError(ssHY010);
     statement.Execution().PutData(data, length);
   });
 }

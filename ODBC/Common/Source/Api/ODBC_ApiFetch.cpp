@@ -6,8 +6,6 @@ using namespace odbc;
 
 namespace {
 
-constexpr TStates kNoCursor(ssInactive, ssSqlParsed, ssPrepared, ssBoundParams, ssExecuted);
-
 SQLRETURN FetchScroll(SQLHSTMT handle, SQLSMALLINT orientation, SQLLEN offset) {
   return Call<TODBCStatement>(handle, [&](TODBCStatement& statement) {
     statement.CheckState(kAwaitingData, kNoCursor);

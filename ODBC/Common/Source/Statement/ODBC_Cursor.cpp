@@ -8,7 +8,9 @@ namespace odbc {
 using rynx::TItem;
 using rynx::TRowValues;
 
-TODBCCursor::TODBCCursor(TODBCStatement& statement) : statement_(statement), records_(statement.RecordSet()) {}
+TODBCCursor::TODBCCursor(TODBCStatement& statement) : statement_(statement), records_(statement.RecordSet()) {
+  records_.OnDataChanged = [this](size_t removed) { place_.RemoveRow(static_cast<int64_t>(removed)); };
+}
 
 SQLRETURN TODBCCursor::Fetch(SQLSMALLINT orientation, SQLLEN offset) {
   isExtended_ = false;
@@ -19,6 +21,7 @@ SQLRETURN TODBCCursor::Fetch(SQLSMALLINT orientation, SQLLEN offset) {
 SQLRETURN TODBCCursor::ExtendedFetch(SQLSMALLINT orientation, SQLLEN offset, SQLULEN* fetched,
                                      SQLUSMALLINT* statuses) {
   isExtended_ = true;
+  extendedStatuses_ = statuses;
   if (!statement_.Rowset().PlanColumns()) return SQL_ERROR;
   const SQLRETURN result = Fetch({orientation, offset, statement_.ARD().RowsetSize}, fetched, statuses);
   if (statuses) std::replace(statuses, statuses + rows_.size(), SQL_ROW_SUCCESS_WITH_INFO, SQL_ROW_SUCCESS);
@@ -62,13 +65,16 @@ SQLRETURN TODBCCursor::Fetch(const TScroll& scroll, SQLULEN* fetched, SQLUSMALLI
 }
 
 bool TODBCCursor::Scroll(TScroll scroll) {
-  if (scroll.Orientation == SQL_FETCH_BOOKMARK) {
-    const TItem item = BookmarkOf(scroll);
-    if (records_.GetRecord(item).empty()) throw EODBCError(ssHY111);
-    scroll.BookmarkRow = static_cast<int64_t>(records_.RecordNoOf(item));
-    if (!statement_.FetchBookmarkPtr) scroll.Offset = 0;
-  }
-  const TRowsetStart start = StartOfRowset(place_, scroll, static_cast<int64_t>(records_.RecordCount()));
+  records_.Begin(static_cast<int>(statement_.QueryTimeout));
+  const bool isMarked = scroll.Orientation == SQL_FETCH_BOOKMARK;
+  const TItem bookmark = isMarked ? BookmarkOf(scroll) : 0;
+  if (isMarked && !statement_.FetchBookmarkPtr) scroll.Offset = 0;
+  TRowsetStart start;
+  do {  // again when rows have dropped out of the result while they were read
+    if (isMarked && records_.GetRecord(bookmark).empty()) throw EODBCError(ssHY111);
+    scroll.BookmarkRow = static_cast<int64_t>(records_.RecordNoOf(bookmark));
+    start = StartOfRowset(place_, scroll, static_cast<int64_t>(records_.RecordCount()));
+  } while (!records_.LoadRowset(start.Row, scroll.RowsetSize));
   place_ = {start.Row, static_cast<int64_t>(std::min<SQLULEN>(scroll.RowsetSize, INT64_MAX))};
   if (start.Row == kBeforeStart || start.Row == kAfterEnd) return false;
   if (start.IsClipped) statement_.Diagnostics().Add(ss01S06);
@@ -101,6 +107,14 @@ void TODBCCursor::Close() {
   rows_.clear();
   current_ = 0;
   isExtended_ = false;
+}
+
+SQLULEN TODBCCursor::RowsetSize() const {
+  return std::max<SQLULEN>(1, isExtended_ ? statement_.ARD().RowsetSize : statement_.ARD().ArraySize);
+}
+
+SQLUSMALLINT* TODBCCursor::Statuses() const {
+  return isExtended_ ? extendedStatuses_ : statement_.IRD().ArrayStatusPtr;
 }
 
 void TODBCCursor::SetToPosition(SQLULEN row) {

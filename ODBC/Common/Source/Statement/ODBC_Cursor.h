@@ -34,14 +34,20 @@ class TODBCCursor {
   // Reads a column of the current row, or with 0 its bookmark.
   SQLRETURN GetData(SQLUSMALLINT column, SQLSMALLINT cType, SQLPOINTER buffer, SQLLEN capacity, SQLLEN* length);
 
+  // For the operations that change rows. The size and the status array are those of the function that fetched last.
+  std::vector<TRowStatus>& Rows() { return rows_; }
+  SQLULEN RowsetSize() const;
+  SQLUSMALLINT* Statuses() const;
+  // Into column 0. Answers the row's status.
+  SQLUSMALLINT PutBookmark(rynx::TItem item, SQLULEN row);
+
  private:
   SQLRETURN Fetch(const TScroll& scroll, SQLULEN* fetched, SQLUSMALLINT* statuses);
   // Sets the record set before the new rowset; false when that lies outside the result.
   bool Scroll(TScroll scroll);
   rynx::TItem BookmarkOf(const TScroll& scroll) const;
-  // These two answer the row's status.
+  // Answers the row's status.
   SQLUSMALLINT Deliver(rynx::TItem item, rynx::TRowValues values, SQLULEN row);
-  SQLUSMALLINT PutBookmark(rynx::TItem item, SQLULEN row);
   // Throws 24000 or HY109.
   rynx::TItem CurrentItem() const;
 
@@ -51,6 +57,7 @@ class TODBCCursor {
   std::vector<TRowStatus> rows_;  // as they were fetched
   SQLULEN current_ = 0;
   bool isExtended_ = false;  // the last fetch was SQLExtendedFetch
+  SQLUSMALLINT* extendedStatuses_ = nullptr;
 };
 
 }  // namespace odbc

@@ -86,6 +86,7 @@ SQLRETURN TODBCExecution::RunSets() {
     parameters_.LeaveSet();
     MarkSets(set_, set_ + 1, RowStatusOf(read));
     ++set_;
+    if (SetCount() == 1 && statement_.OpenSmartFetch(batch_.Text())) batch_.Drop();
     if (!batch_.TakesMany()) SendBatch();
     if (StandsAtOutputs()) StoreOutputs(set_ - 1);
     if (statement_.State() == ssParamDataAvailable) return SQL_PARAM_DATA_AVAILABLE;

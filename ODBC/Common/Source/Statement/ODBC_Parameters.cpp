@@ -1,6 +1,7 @@
 #include "Statement/ODBC_Parameters.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace odbc {
 
@@ -38,15 +39,34 @@ void TODBCParameters::Start(const TAppDescriptors& buffers, const TIPDescriptors
     if (IsInput(parameter) && !isBound) throw EODBCError(ss07002);
     TParameterReader reader(buffer, parameter, formats);
     const size_t size = reader.IsVariable() ? buffer.OctetLength() : reader.FixedSize();
-    bindings_.push_back({buffers.Locate(buffer, static_cast<SQLLEN>(size)), IsInput(parameter), std::move(reader)});
+    bindings_.push_back(
+        {buffers.Locate(buffer, static_cast<SQLLEN>(size)), IsInput(parameter), std::move(reader), number});
   }
   boundVersions_ = versions;
+}
+
+void TODBCParameters::StartColumns(const TAppDescriptors& buffers) {
+  *this = {};
+  offset_ = buffers.BindOffset();
+}
+
+void TODBCParameters::AddColumn(const TAppDescriptors& buffers, SQLUSMALLINT number, const TAppDesc& buffer,
+                                const TIPDesc& column, const rynx::TFormatSettings& formats) {
+  bindings_.push_back(
+      {buffers.Locate(buffer, buffer.OctetLength()), true, TParameterReader(buffer, column, formats), number, true});
+  values_.emplace_back();
+  put_.emplace_back();
+}
+
+bool TODBCParameters::IsIgnored(size_t index, SQLULEN set) const {
+  return LengthOf(bindings_[index], set) == SQL_COLUMN_IGNORE;
 }
 
 SQLLEN TODBCParameters::LengthOf(const TBinding& binding, SQLULEN set) const {
   if (!binding.IsInput) return SQL_NULL_DATA;
   const void* const indicator = binding.Buffer.IndicatorOf(set, offset_);
-  if (indicator && Load<SQLLEN>(indicator) == SQL_NULL_DATA) return SQL_NULL_DATA;
+  const SQLLEN mark = indicator ? Load<SQLLEN>(indicator) : 0;
+  if (mark == SQL_NULL_DATA || (mark == SQL_COLUMN_IGNORE && binding.IsColumn)) return mark;
   const void* const length = binding.Buffer.LengthOf(set, offset_);
   return length ? Load<SQLLEN>(length) : SQL_NTS;
 }
@@ -82,12 +102,21 @@ void TODBCParameters::Put(const void* data, SQLLEN length) {
   put.IsPut = true;
 }
 
+void TODBCParameters::KeepSet(SQLULEN set) {
+  kept_[set] = std::exchange(put_, std::vector<TPutValue>(put_.size()));
+  asked_ = 0;
+}
+
+void TODBCParameters::ResumeSet(SQLULEN set) {
+  if (auto kept = kept_.extract(set)) put_ = std::move(kept.mapped());
+}
+
 TSQLState TODBCParameters::Read(SQLULEN set, TDiagnostics& diagnostics) {
   TSQLState worst = ssSuccess;
   for (size_t index = 0; index < values_.size(); ++index) {
     const TSQLState state = ReadValue(index, set);
     if (state == ssSuccess) continue;
-    diagnostics.Add(state, {}, static_cast<int64_t>(set) + 1, static_cast<int32_t>(index) + 1);
+    diagnostics.Add(state, {}, static_cast<int64_t>(set) + 1, bindings_[index].Number);
     worst = std::max(worst, state);
     if (IsError(state)) break;
   }
@@ -104,13 +133,14 @@ TSQLState TODBCParameters::ReadValue(size_t index, SQLULEN set) {
   value = {};
   TBinding& binding = bindings_[index];
   const SQLLEN length = LengthOf(binding, set);
-  if (length == SQL_NULL_DATA) return ssSuccess;
+  if (length == SQL_NULL_DATA || (length == SQL_COLUMN_IGNORE && binding.IsColumn)) return ssSuccess;
   try {
     if (IsAtExecution(length)) {
       const auto& data = put_[index].Data;
       return data ? binding.Reader.Read(data->data(), data->size(), value) : ssSuccess;
     }
     const void* const data = binding.Buffer.DataOf(set, offset_);
+    if (binding.IsColumn && binding.Reader.IsCut(data, length)) return ss22001;
     return binding.Reader.Read(data, binding.Reader.SizeOf(data, length), value);
   } catch (const EODBCError& e) {
     return e.State();

@@ -1,7 +1,8 @@
 // The values of a statement's parameters: read set by set out of the buffers that the application has bound, or put
-// in pieces while the statement runs.
+// in pieces while the statement runs. The columns of rows that it changes are read the same way, a row being a set.
 #pragma once
 
+#include <map>
 #include <span>
 
 #include "Descriptors/ODBC_Descriptors.h"
@@ -14,6 +15,12 @@ class TODBCParameters {
   // Begins with a new execution. Throws what is wrong with the bindings of these parameters.
   void Start(const TAppDescriptors& buffers, const TIPDescriptors& parameters, SQLUSMALLINT count,
              const rynx::TFormatSettings& formats);
+  // The same for columns, which are then added one by one. Their values are counted in that order.
+  void StartColumns(const TAppDescriptors& buffers);
+  void AddColumn(const TAppDescriptors& buffers, SQLUSMALLINT number, const TAppDesc& buffer, const TIPDesc& column,
+                 const rynx::TFormatSettings& formats);
+  // Whether the application leaves the column as it is in this row.
+  bool IsIgnored(size_t index, SQLULEN set) const;
 
   // The next parameter of a set (both counted from 0) whose value must be put with Put. Gives the pointer that the
   // application knows it by; nothing when all values of the set are there.
@@ -21,6 +28,9 @@ class TODBCParameters {
   std::optional<SQLPOINTER> Ask(SQLULEN set);
   // Takes a piece of the value that was asked for last.
   void Put(const void* data, SQLLEN length);
+  // Puts aside what was put for a set, so that others can follow before it is read; and brings it back for that.
+  void KeepSet(SQLULEN set);
+  void ResumeSet(SQLULEN set);
 
   // Reads a whole set. Answers the most severe condition; all are reported with their row and column. The values stay
   // good until LeaveSet, which must come before the next set.
@@ -33,6 +43,8 @@ class TODBCParameters {
     TBoundBuffer Buffer;
     bool IsInput;
     TParameterReader Reader;
+    int32_t Number;
+    bool IsColumn = false;
   };
   // A value that arrives in pieces.
   struct TPutValue {
@@ -49,6 +61,7 @@ class TODBCParameters {
   SQLLEN offset_ = 0;                            // to the places of the bindings
   std::vector<rynx::TParamValue> values_;
   std::vector<TPutValue> put_;
+  std::map<SQLULEN, std::vector<TPutValue>> kept_;
   size_t asked_ = 0;  // parameters of the set up to which values were asked for
 };
 

@@ -1,6 +1,7 @@
 #include "Statement/ODBC_Statement.h"
 
 #include "Handles/ODBC_Connection.h"
+#include "Statement/ODBC_Positioned.h"
 #include "Statement/ODBC_Rewrite.h"
 
 namespace odbc {
@@ -10,10 +11,18 @@ TODBCStatement::TODBCStatement(TODBCConnection& connection)
       QueryTimeout(connection.QueryTimeout()),
       MetadataId(connection.MetadataID),
       command_(connection.Engine),
+      records_(connection.Engine, command_),
       ownARD_(connection, dtARD),
       ownAPD_(connection, dtAPD),
       ird_(*this),
       ipd_(connection) {}
+
+TODBCStatement::~TODBCStatement() = default;
+
+TODBCPositioned& TODBCStatement::Positioned() {
+  if (!positioned_) positioned_ = std::make_unique<TODBCPositioned>(*this);
+  return *positioned_;
+}
 
 TODBCConnection& TODBCStatement::Connection() const {
   return static_cast<TODBCConnection&>(*Parent());
@@ -71,15 +80,31 @@ rynx::TFieldContext TODBCStatement::FieldContext() const {
   return context;
 }
 
+void TODBCStatement::ForgetFields() {
+  ird_.SetFields(nullptr);
+  isDescribed_ = false;
+}
+
 void TODBCStatement::SetFields(const rynx::TMySqlFieldInfos& infos) {
   records_.InitFields(infos, FieldContext());
   ird_.SetFields(&Fields());
 }
 
+bool TODBCStatement::OpenSmartFetch(const std::string& sql) {
+  if (CursorType <= ctStatic || !IsQuery()) return false;
+  ForgetFields();
+  try {
+    records_.OpenSmartFetch(sql, FieldContext(), {.LiveBlockOnSmartFetch = CursorType == ctDynamic});
+    return true;
+  } catch (const rynx::ESmartFetchError&) {
+    return false;
+  }
+}
+
 void TODBCStatement::OpenResult() {
+  if (records_.IsSmartFetch()) return OpenCursor();
   if (!command_.HasResult()) return;
-  ird_.SetFields(nullptr);
-  isDescribed_ = false;
+  ForgetFields();
   records_.Open(IsQuery() ? sql_ : std::string_view(), FieldContext(),
                 CursorType == ctForwardOnly ? rynx::fmUniDirectional : rynx::fmFetchAll);
   if (CursorType > ctStatic) {
@@ -107,8 +132,7 @@ void TODBCStatement::Close() {
 }
 
 void TODBCStatement::LeaveResult() {
-  ird_.SetFields(nullptr);
-  isDescribed_ = false;
+  ForgetFields();
   rowset_.Close();
   cursor_.Close();
   records_.Close();
@@ -122,13 +146,14 @@ void TODBCStatement::Cancel() {
   if (!idle) {
     // Another thread is at work here: its rows and records are its own, it only learns that it is to stop.
     try {
-      return command_.BreakExec();
+      return records_.BreakFetch();
     } catch (const std::exception& e) {
       Diagnostics().Add(ssHY018, e.what());
       throw;
     }
   }
   Diagnostics().Clear();
+  if (state_ == ssNeedColumnData) return positioned_->CancelNeedPutData();
   if (state_ == ssNeedParamData) state_ = ssPrepared;
   try {
     if (state_ == ssParamDataAvailable) execution_.LeaveOutputs();

@@ -1,7 +1,7 @@
 // The statement handle: a text, its parameters, its results, and how far the application has come with them.
 //
 // It has a part for each job: the execution runs the text, the cursor moves through a result, the rowset brings the
-// values of rows to the application.
+// values of rows to the application, the positioned part takes changed ones back.
 #pragma once
 
 #include "Statement/ODBC_Cursor.h"
@@ -45,12 +45,16 @@ class TStates {
 
 // An execution has stopped half-way, until the application has put or read the values that it goes on with.
 constexpr TStates kAwaitingData(ssNeedParamData, ssParamDataAvailable, ssNeedColumnData);
+constexpr TStates kNoCursor(ssInactive, ssSqlParsed, ssPrepared, ssBoundParams, ssExecuted);
+
+class TODBCPositioned;
 
 class TODBCStatement : public TODBCObject {
  public:
   static constexpr SQLSMALLINT kHandleType = SQL_HANDLE_STMT;
 
   explicit TODBCStatement(TODBCConnection& connection);
+  ~TODBCStatement() override;
 
   TODBCConnection& Connection() const;
   TStatementState State() const { return state_; }
@@ -71,6 +75,7 @@ class TODBCStatement : public TODBCObject {
   TODBCExecution& Execution() { return execution_; }
   TODBCCursor& Cursor() { return cursor_; }
   TODBCRowset& Rowset() { return rowset_; }
+  TODBCPositioned& Positioned();
   rynx::TMySQLCommand& Command() { return command_; }
   rynx::TMySQLRecordSet& RecordSet() { return records_; }
   const rynx::TMySQLRecordSet& RecordSet() const { return records_; }
@@ -88,7 +93,10 @@ class TODBCStatement : public TODBCObject {
   void DescribeResult();
   const rynx::TMySQLFieldDescs& Fields() const { return records_.Fields(); }
   void SetFields(const rynx::TMySqlFieldInfos& infos);
-  // Opens the cursor on the result that the command stands at, if there is one.
+  // Runs the query, given with its values, for a cursor that keeps keys. False when the cursor is of another type, or
+  // the query cannot carry it: the query is still to be run then.
+  bool OpenSmartFetch(const std::string& sql);
+  // Opens the cursor on the result that the execution has given, if there is one.
   void OpenResult();
   // Opens a result that the driver makes itself, in place of the statement's text.
   void OpenRows(rynx::TMySQLFieldDescs fields, rynx::TMemData rows);
@@ -116,6 +124,7 @@ class TODBCStatement : public TODBCObject {
   rynx::TFieldContext FieldContext() const;
   // Whether the text is one query, and nothing else.
   bool IsQuery() const;
+  void ForgetFields();
   void OpenCursor();
 
   TStatementState state_ = ssInactive;
@@ -123,7 +132,7 @@ class TODBCStatement : public TODBCObject {
   std::string sql_;
   rynx::TStatementText text_;
   rynx::TMySQLCommand command_;
-  rynx::TMySQLRecordSet records_{command_};
+  rynx::TMySQLRecordSet records_;
   bool isDescribed_ = false;  // the fields are those of the text, which has not run yet
 
   TAppDescriptors ownARD_, ownAPD_;
@@ -135,6 +144,7 @@ class TODBCStatement : public TODBCObject {
   TODBCExecution execution_{*this};
   TODBCRowset rowset_{*this};
   TODBCCursor cursor_{*this};
+  std::unique_ptr<TODBCPositioned> positioned_;  // made at first use
 };
 
 }  // namespace odbc

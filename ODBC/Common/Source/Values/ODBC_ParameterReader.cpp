@@ -149,6 +149,17 @@ size_t TParameterReader::SizeOf(const void* data, SQLLEN length) const {
   return static_cast<size_t>(length);
 }
 
+bool TParameterReader::IsCut(const void* data, SQLLEN length) const {
+  if (!IsVariable() || length <= 0) return false;
+  if (length > capacity_) return true;
+  // A text may fill its buffer to the brim. One that was fetched has given up its end for the terminator.
+  const SQLLEN unit = from_ == dtWStr ? sizeof(char16_t) : 1;
+  if (from_ == dtBytes || length + unit <= capacity_) return false;
+  for (SQLLEN at = 0; at + unit <= length; at += unit)
+    if (std::memcmp(static_cast<const char*>(data) + at, u"", unit) == 0) return true;
+  return false;
+}
+
 TSQLState TParameterReader::Read(const void* data, size_t size, TParamValue& value) {
   if (from_ == dtWStr && size % sizeof(char16_t) != 0) return ssHY090;
   if (to_ == dtODBCTime && (from_ == dtAStr || from_ == dtWStr)) {

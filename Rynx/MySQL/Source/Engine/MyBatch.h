@@ -30,6 +30,9 @@ class TMyBatch {
   // A text that has its values already, for statements that take one set at a time.
   void Add(std::string text);
   size_t Count() const { return count_; }
+  // What Send would run, where nothing is prepared; and giving it up, for one who has run it in another way.
+  const std::string& Text() const { return text_; }
+  void Drop() { count_ = 0; }
 
   // Sends the sets that were added. The command stands at the answer then.
   void Send();

@@ -40,6 +40,8 @@ class TMySQLCommand {
   std::span<const TWireValue> Row() const { return answer_->Row(); }
 
   int64_t RowsAffected() const { return rowsAffected_; }
+  // The number that the first statement has given an AUTO_INCREMENT column; 0: none.
+  uint64_t InsertId() const { return insertId_; }
   // How many results without columns the last execution has passed, also when it failed then.
   size_t ResultsDone() const { return resultsDone_; }
 
@@ -56,6 +58,7 @@ class TMySQLCommand {
 
   TMySQLConnection& connection_;
   int64_t rowsAffected_ = 0;
+  uint64_t insertId_ = 0;
   size_t resultsDone_ = 0;
   int timeout_ = 0;
   std::atomic<bool> isBroken_ = false;

@@ -3,13 +3,14 @@
 
 #include <functional>
 
-#include "Data/MemData.h"
-#include "Engine/MyCommand.h"
+#include "Engine/MyRecordSetSmartFetch.h"
+#include "Engine/MyRecordSetUpdater.h"
 
 namespace rynx {
 
-// A value for each field. Empty: there is no such row.
-using TRowValues = std::span<const TWireValue>;
+// Whether the server has refused just this statement: the session and its transaction go on, and so does the wait of
+// whoever sent it.
+bool FailedAlone(const EMySqlException& error);
 
 enum class TFetchMode : uint8_t {
   fmUniDirectional,  // rows stream past, in constant memory
@@ -19,10 +20,12 @@ enum class TFetchMode : uint8_t {
 using enum TFetchMode;
 
 // In every mode a row is named by its TItem, which no other row of the result ever gets. Values that are handed out
-// stay in place until the next call that is not const. Belongs to one thread, apart from BreakFetch.
+// stay in place until the next call that is not const; there are none for a row that is gone. Belongs to one thread,
+// apart from BreakFetch.
 class TMySQLRecordSet {
  public:
-  explicit TMySQLRecordSet(TMySQLCommand& command) : command_(command) {}
+  TMySQLRecordSet(TMySQLConnection& connection, TMySQLCommand& command)
+      : connection_(connection), command_(command), sideCommand_(connection) {}
   TMySQLRecordSet(const TMySQLRecordSet&) = delete;
 
   // Takes the columns of a result, open or not.
@@ -32,6 +35,10 @@ class TMySQLRecordSet {
   // Opens the result that the command stands at, and stands before its first row. `sql` is the query that has given
   // it, where there is a single one, and must stay in place.
   void Open(std::string_view sql, const TFieldContext& context, TFetchMode mode);
+  // Runs a query that has its values written in, and keeps the keys of its rows. Throws ESmartFetchError for one that
+  // cannot be read that way.
+  void OpenSmartFetch(std::string sql, const TFieldContext& context, TSmartFetchOptions options);
+  bool IsSmartFetch() const { return smartFetch_ != nullptr; }
   // Rows that the driver has made itself.
   void Open(TMySQLFieldDescs fields, TMemData rows);
   // Runs the query again, which must have no parameters.
@@ -45,8 +52,10 @@ class TMySQLRecordSet {
   void FetchAll() {
     if (data_) data_->FetchAll();
   }
-  // For another thread: what is being read, or is read next, fails.
-  void BreakFetch() { command_.BreakExec(); }
+  // As in TMySQLCommand, for the statements that read rows by their keys or change them.
+  void Begin(int timeout) { sideCommand_.Begin(timeout); }
+  // For another thread: what is being read or sent, or is next, fails.
+  void BreakFetch();
 
   // Begins a rowset at the next row. Of rows that stream past, so many from here on stay at hand for GetRecord until
   // the next rowset; the last one read always is, and costs no copy.
@@ -55,6 +64,9 @@ class TMySQLRecordSet {
     firstKept_ = rowsRead_ + 1;
     toKeep_ = keptRows;
   }
+  // With smart fetch, reads the rows of a rowset, which then stay until the next one. False when rows have dropped
+  // out of the result meanwhile, and others have these numbers.
+  bool LoadRowset(size_t recordNo, size_t rows);
   bool GetNextRecord() { return data_ ? data_->GetNextRecord() : NextStreamed(); }
   // Rows that have streamed past don't come back.
   bool GetPriorRecord() { return data_ && data_->GetPriorRecord(); }
@@ -69,12 +81,22 @@ class TMySQLRecordSet {
   // Neither moves the position. The number in the result counts from 1, and is 0 for a row that is gone.
   TRowValues GetRecord(TItem item);
   size_t RecordNoOf(TItem item);
+  // One value of a row that is there.
+  TWireValue GetField(TItem item, size_t field);
+
+  // Asks the server once for each result.
+  const TKeyAndDataFields& GetKeyAndDataFields();
+  // Inserts, updates or deletes a row in the updating table, and then here. `item` receives the row that an insert
+  // has stored, if rows are. Answers how many rows of the table were hit; nothing when there is no statement for it.
+  std::optional<int64_t> Apply(_TStatementType kind, TItem& item, TNewValues values);
 
   size_t MaxRows = 0;     // 0: all
-  size_t FetchRows = 25;  // that are stored at a time
+  size_t FetchRows = 25;  // that are stored at a time; with smart fetch, read at least
   // Around each such block. The first answers false to end the result here.
   std::function<bool()> OnBeforeFetch;
   std::function<void()> OnAfterFetch;
+  // The stored row with this number has left the result.
+  std::function<void(size_t recordNo)> OnDataChanged;
 
  private:
   bool ReadRow() {
@@ -90,8 +112,15 @@ class TMySQLRecordSet {
   }
   bool FetchBlock(TMemData& data);
   TRowValues ValuesOf(TItem item, const TRecord* record);
+  TGeneratorSource Source();
+  TSQLParser Query() const;
+  void CheckFetched(TItem item, size_t rows);
+  void PutRecord(TItem item, TRecord record);
+  void RemoveRecord(TItem item);
 
+  TMySQLConnection& connection_;
   TMySQLCommand& command_;
+  TMySQLCommand sideCommand_;  // leaves the results that follow with the other
   std::string_view sql_;
   std::optional<TFieldContext> context_;
   TFetchMode mode_ = fmUniDirectional;
@@ -103,6 +132,11 @@ class TMySQLRecordSet {
   std::vector<TRecord> kept_;
   TItem firstKept_ = 1;
   size_t toKeep_ = 0;
+
+  std::optional<TKeyAndDataFields> keys_;
+  std::unique_ptr<TMyUpdater> updater_;
+  std::string smartSQL_;
+  std::unique_ptr<TSmartFetchInfo> smartFetch_;
 
   // The record that was taken apart last: SQLGetData asks for it with each column.
   TItem valuesItem_ = 0;

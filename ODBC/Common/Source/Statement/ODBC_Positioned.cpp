@@ -1,0 +1,226 @@
+#include "Statement/ODBC_Positioned.h"
+
+#include "Handles/ODBC_Connection.h"
+#include "Statement/ODBC_Bookmarks.h"
+
+namespace odbc {
+
+using rynx::_TStatementType;
+using rynx::TItem;
+
+namespace {
+
+// A column takes values as a parameter of its type does.
+TIPDesc ParameterFor(const TIRDesc& column) {
+  TIPDesc parameter;
+  parameter.SetConciseType(static_cast<SQLSMALLINT>(column.ConciseType));
+  parameter.SetLength(column.Length);
+  parameter.SetPrecision(static_cast<SQLSMALLINT>(column.Precision));
+  parameter.SetScale(static_cast<SQLSMALLINT>(column.Scale));
+  return parameter;
+}
+
+}  // namespace
+
+TODBCPositioned::TODBCPositioned(TODBCStatement& statement)
+    : statement_(statement), cursor_(statement.Cursor()), records_(statement.RecordSet()) {}
+
+SQLRETURN TODBCPositioned::SetPos(SQLULEN rowNumber, SQLUSMALLINT operation) {
+  const bool isAdd = operation == SQL_ADD;
+  const SQLULEN rows = isAdd ? cursor_.RowsetSize() : cursor_.Rows().size();
+  if (rowNumber > rows) throw EODBCError(isAdd ? ssHY109 : ssHY107);
+  if (statement_.CursorType == ctForwardOnly) throw EODBCError(ssHY109);
+  if (operation > SQL_ADD) throw EODBCError(ssHY092);
+  if (operation == SQL_POSITION) {
+    if (rowNumber == 0) throw EODBCError(ssHY109);
+    cursor_.SetToPosition(rowNumber - 1);
+    return SQL_SUCCESS;
+  }
+  if (rows == 0) throw EODBCError(ss24000);
+  return Start(rowNumber == 0 ? TBindInfo{operation, true, 0, rows}
+                              : TBindInfo{operation, false, rowNumber - 1, rowNumber});
+}
+
+SQLRETURN TODBCPositioned::BulkOperations(SQLSMALLINT operation) {
+  if (operation < SQL_ADD || operation > SQL_FETCH_BY_BOOKMARK) throw EODBCError(ssHY092);
+  const TAppDesc* bookmarks = statement_.ARD().Record(0);
+  if (operation != SQL_ADD && !(bookmarks && bookmarks->DataPtr)) throw EODBCError(ssHY092);
+  return Start({operation, true, 0, cursor_.RowsetSize()});
+}
+
+SQLRETURN TODBCPositioned::Start(const TBindInfo& info) {
+  if (!statement_.Rowset().PlanColumns()) return SQL_ERROR;
+  info_ = info;
+  records_.Begin(static_cast<int>(statement_.QueryTimeout));
+  if (!info.WritesValues()) return Run();
+
+  BindColumns();
+  for (askedRow_ = info.StartRow; askedRow_ < info.EndRow; ++askedRow_) {
+    if (IgnoreRecord(askedRow_) || !buffers_.AwaitsData(askedRow_)) continue;
+    wasAtEnd_ = statement_.State() == ssFetched;
+    statement_.SetState(ssNeedColumnData);
+    return SQL_NEED_DATA;
+  }
+  return Run();
+}
+
+void TODBCPositioned::BindColumns() {
+  const TAppDescriptors& ard = statement_.ARD();
+  const std::vector<size_t>& writable = records_.GetKeyAndDataFields().Data;
+  buffers_.StartColumns(ard);
+  columns_.clear();
+  for (const size_t index : writable) {
+    const auto number = static_cast<SQLUSMALLINT>(index + 1);
+    // The other pointers of an unbound column may lead nowhere any more.
+    if (!ard.Record(number) || !ard.Record(number)->DataPtr) continue;
+    TAppDesc buffer = *ard.Record(number);
+    if (buffer.ConciseType() == SQL_C_DEFAULT) {
+      buffer.SetConciseType(ConvertInternalTypeToCType(records_.Fields()[index].DataType));
+      buffer.SetOctetLength(ard.Record(number)->OctetLength());
+    }
+    buffers_.AddColumn(ard, number, buffer, ParameterFor(*statement_.IRD().Record(number)),
+                       statement_.Connection().Formats());
+    columns_.push_back(index);
+  }
+}
+
+bool TODBCPositioned::IgnoreRecord(SQLULEN row) const {
+  const SQLUSMALLINT* operations = statement_.ARD().ArrayStatusPtr;
+  return info_.IsBulk && operations && operations[row] == SQL_ROW_IGNORE;
+}
+
+SQLRETURN TODBCPositioned::ParamData(SQLPOINTER* token) {
+  for (; askedRow_ < info_.EndRow; ++askedRow_) {
+    if (IgnoreRecord(askedRow_)) continue;
+    if (const auto awaited = buffers_.Ask(askedRow_)) {
+      if (token) *token = *awaited;
+      return SQL_NEED_DATA;
+    }
+    buffers_.KeepSet(askedRow_);
+  }
+  CancelNeedPutData();
+  return Run();
+}
+
+void TODBCPositioned::PutData(SQLPOINTER data, SQLLEN length) {
+  try {
+    buffers_.Put(data, length);
+  } catch (...) {
+    CancelNeedPutData();
+    throw;
+  }
+}
+
+void TODBCPositioned::CancelNeedPutData() {
+  statement_.SetState(wasAtEnd_ ? ssFetched : ssFetching);
+}
+
+SQLRETURN TODBCPositioned::Run() {
+  // The rows that the bookmarks name are the rowset from now on: it is their values that the buffers hold.
+  if (info_.IsByBookmark()) cursor_.Rows().resize(info_.EndRow, {0, SQL_ROW_NOROW});
+  statement_.Rowset().LeaveRow();
+  statement_.RowCount = 0;
+  SQLULEN tried = 0;
+  SQLULEN failed = 0;
+  SQLULEN row = info_.StartRow;
+  try {
+    for (; row < info_.EndRow; ++row) {
+      if (IgnoreRecord(row)) continue;
+      const SQLUSMALLINT status = TryRow(row);
+      UpdateRecordStatus(row, status);
+      ++tried;
+      failed += status == SQL_ROW_ERROR;
+    }
+  } catch (...) {
+    for (; row < info_.EndRow; ++row)
+      if (!IgnoreRecord(row)) UpdateRecordStatus(row, SQL_ROW_ERROR);
+    throw;
+  }
+  SQLULEN* const processed = statement_.IRD().RowsProcessedPtr;
+  if (processed && !info_.Deletes()) *processed = statement_.RowCount;
+  if (failed == 0) return statement_.Diagnostics().ReturnCode();
+  return failed == tried ? SQL_ERROR : SQL_SUCCESS_WITH_INFO;
+}
+
+SQLUSMALLINT TODBCPositioned::TryRow(SQLULEN row) {
+  try {
+    return RunRow(row);
+  } catch (const EODBCError& error) {
+    Report(error.State(), row, error.Message());
+  } catch (const rynx::EMySqlException& error) {
+    if (!rynx::FailedAlone(error)) throw;
+    Report(ssHY000, row, error.Message());
+  }
+  return SQL_ROW_ERROR;
+}
+
+SQLUSMALLINT TODBCPositioned::RunRow(SQLULEN row) {
+  if (info_.Operation == SQL_ADD) return AddRecord(row);
+  TRowStatus& entry = cursor_.Rows()[row];
+  if (info_.IsByBookmark()) {
+    entry = {0, SQL_ROW_NOROW};
+    const TItem marked = ReadBookmark(statement_.ARD(), row);
+    if (marked != 0 && !records_.GetRecord(marked).empty()) {
+      entry = {marked, SQL_ROW_SUCCESS};
+    } else {
+      Report(ss01S01, row);
+      if (marked == 0) return SQL_ROW_NOROW;
+      throw EODBCError(ssHY111);
+    }
+  } else if (!entry.IsThere() || records_.GetRecord(entry.Item).empty()) {
+    if (info_.IsBulk && info_.Operation == SQL_REFRESH) return entry.Item ? SQL_ROW_DELETED : entry.Status;
+    throw EODBCError(ssHY109);
+  }
+  if (info_.WritesValues()) return UpdateRecord(row, entry.Item);
+  if (!info_.Deletes()) return RefreshRecord(row, entry.Item);
+  return Apply(rynx::_stDelete, row, entry.Item) ? SQL_ROW_DELETED : SQL_ROW_ERROR;
+}
+
+SQLUSMALLINT TODBCPositioned::AddRecord(SQLULEN row) {
+  TItem item = 0;
+  if (!PutRowData(row) || !Apply(rynx::_stInsert, row, item)) return SQL_ROW_ERROR;
+  if (item != 0 && statement_.UseBookmarks != ubOff) cursor_.PutBookmark(item, row);
+  return SQL_ROW_ADDED;
+}
+
+SQLUSMALLINT TODBCPositioned::UpdateRecord(SQLULEN row, TItem item) {
+  return PutRowData(row) && Apply(rynx::_stUpdate, row, item) ? SQL_ROW_UPDATED : SQL_ROW_ERROR;
+}
+
+SQLUSMALLINT TODBCPositioned::RefreshRecord(SQLULEN row, TItem item) {
+  ++statement_.RowCount;
+  return statement_.RetrieveData ? statement_.Rowset().ConvertRow(records_.GetRecord(item), row) : SQL_ROW_SUCCESS;
+}
+
+bool TODBCPositioned::PutRowData(SQLULEN row) {
+  buffers_.ResumeSet(row);
+  if (IsError(buffers_.Read(row, statement_.Diagnostics()))) return false;
+  values_.assign(records_.Fields().size(), std::nullopt);
+  for (size_t i = 0; i < columns_.size(); ++i)
+    if (!buffers_.IsIgnored(i, row)) values_[columns_[i]] = buffers_.Values()[i];
+  return true;
+}
+
+bool TODBCPositioned::Apply(_TStatementType kind, SQLULEN row, TItem& item) {
+  const std::optional<int64_t> affected =
+      records_.Apply(kind, item, info_.WritesValues() ? values_ : rynx::TNewValues());
+  if (affected != 1) Report(ss01001, row);
+  statement_.RowCount += affected.value_or(0);
+  return affected.has_value();
+}
+
+void TODBCPositioned::Report(TSQLState state, SQLULEN row, std::string message) {
+  statement_.Diagnostics().Add(state, std::move(message), static_cast<int64_t>(row) + 1);
+}
+
+void TODBCPositioned::UpdateRecordStatus(SQLULEN row, SQLUSMALLINT status) {
+  // An added row is none of the rowset. One that is deleted stays so.
+  if (info_.Operation != SQL_ADD) {
+    SQLUSMALLINT& kept = cursor_.Rows()[row].Status;
+    if (kept != SQL_ROW_DELETED) kept = status;
+    status = kept;
+  }
+  if (SQLUSMALLINT* const statuses = cursor_.Statuses()) statuses[row] = status;
+}
+
+}  // namespace odbc

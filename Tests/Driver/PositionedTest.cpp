@@ -1,0 +1,264 @@
+// SQLSetPos and SQLBulkOperations.
+#include "Cursor.h"
+
+namespace {
+
+constexpr SQLUSMALLINT kFine = SQL_ROW_SUCCESS, kError = SQL_ROW_ERROR, kUpdated = SQL_ROW_UPDATED,
+                       kDeleted = SQL_ROW_DELETED, kAdded = SQL_ROW_ADDED;
+
+SQLLEN RowCountOf(const TStatement& statement) {
+  SQLLEN count = 0;
+  statement.Check(SQLRowCount(statement.Handle(), &count));
+  return count;
+}
+
+class Positioned : public testing::TestWithParam<SQLULEN> {
+ protected:
+  TTableClient client{4};
+  TCursor cursor{client, GetParam(), 3};
+};
+INSTANTIATE_TEST_SUITE_P(Scrollable, Positioned, testing::ValuesIn(kScrollable));
+
+TEST_P(Positioned, ChoosesTheRowOfGetData) {
+  cursor.Scroll(SQL_FETCH_ABSOLUTE, 3);
+  cursor.SetPos(2, SQL_POSITION);
+  EXPECT_EQ(cursor.Text(3), "x4");
+  EXPECT_EQ(cursor.Get(SQL_ATTR_ROW_NUMBER), 4u);
+  EXPECT_EQ(FailureOf([&] { cursor.SetPos(3, SQL_POSITION); }), "HY107");
+  EXPECT_EQ(FailureOf([&] { cursor.SetPos(0x10001, SQL_DELETE); }), "HY107");
+  EXPECT_EQ(FailureOf([&] { cursor.SetPos(0, SQL_POSITION); }), "HY109");
+}
+
+TEST_P(Positioned, UpdatesWhatIsSuppliedAndNothingElse) {
+  cursor.Scroll(SQL_FETCH_FIRST);
+  cursor.Put(1, 11, "no");
+  cursor.NameLength[0] = SQL_COLUMN_IGNORE;
+  cursor.Put(2, 12, "no");
+  cursor.Operation[1] = SQL_ROW_IGNORE;
+  cursor.NameLength[2] = SQL_NULL_DATA;
+  EXPECT_EQ(cursor.SetPos(0, SQL_UPDATE), SQL_SUCCESS);
+  EXPECT_EQ(cursor.Statuses(3), (TStatuses{kUpdated, kFine, kUpdated}));
+  EXPECT_EQ(RowCountOf(cursor), 2);
+  EXPECT_EQ(client.Table(), "2 n2 x2,3 x3,4 n4 x4,11 n1 x1");
+
+  cursor.Operation[1] = SQL_ROW_PROCEED;
+  client.Run("UPDATE t SET name = 'unseen' WHERE id = 2");
+  cursor.SetPos(0, SQL_REFRESH);
+  EXPECT_EQ(TIds(cursor.Id, cursor.Id + 3), (TIds{11, 2, 3}));
+  EXPECT_STREQ(cursor.Name[0], "n1");
+  EXPECT_STREQ(cursor.Name[1], "n2");
+  EXPECT_EQ(cursor.Text(3), "x1");
+
+  cursor.Put(1, 11, "it's");
+  EXPECT_EQ(cursor.SetPos(1, SQL_UPDATE), SQL_SUCCESS) << "found by its new key";
+  EXPECT_EQ(client.Table(), "2 unseen x2,3 x3,4 n4 x4,11 it's x1");
+}
+
+TEST_P(Positioned, FailsRowByRow) {
+  cursor.Scroll(SQL_FETCH_FIRST);
+  cursor.Put(1, 1, "too long!");
+  cursor.Put(2, 2, "fits");
+  cursor.Put(3, 4, "key");
+  EXPECT_EQ(cursor.SetPos(0, SQL_UPDATE), SQL_SUCCESS_WITH_INFO);
+  EXPECT_EQ(cursor.Statuses(3), (TStatuses{kError, kUpdated, kError}));
+  EXPECT_EQ(client.Table(), "1 n1 x1,2 fits x2,3 n3 x3,4 n4 x4");
+  EXPECT_EQ(FailureOf([&] { cursor.SetPos(1, SQL_UPDATE); }), "22001");
+  cursor.Operation[1] = SQL_ROW_IGNORE;
+  EXPECT_NE(FailureOf([&] { cursor.SetPos(0, SQL_UPDATE); }), "") << "every row has failed";
+  EXPECT_EQ(cursor.Scroll(SQL_FETCH_FIRST), (TIds{1, 2, 3}));
+}
+
+TEST_P(Positioned, DeletesAndMovesOnFromThere) {
+  cursor.Scroll(SQL_FETCH_FIRST);
+  const uint64_t first = cursor.Bookmark[0];
+  cursor.SetPos(1, SQL_DELETE);
+  EXPECT_EQ(FailureOf([&] { cursor.SetPos(1, SQL_DELETE); }), "HY109");
+  EXPECT_EQ(FailureOf([&] { cursor.Text(3); }), "HY109");
+  EXPECT_EQ(cursor.SetPos(0, SQL_REFRESH), SQL_SUCCESS);
+  EXPECT_EQ(cursor.Statuses(3), (TStatuses{kDeleted, kFine, kFine}));
+  EXPECT_EQ(FailureOf([&] { cursor.ScrollTo(first); }), "HY111");
+  EXPECT_EQ(cursor.Scroll(SQL_FETCH_RELATIVE, 1), (TIds{2, 3, 4}));
+
+  cursor.Set(SQL_ATTR_ROW_ARRAY_SIZE, 2);
+  cursor.Scroll(SQL_FETCH_FIRST);
+  cursor.Set(SQL_ATTR_ROW_ARRAY_SIZE, 3);
+  EXPECT_EQ(cursor.SetPos(0, SQL_DELETE), SQL_SUCCESS) << "the two rows that were fetched";
+  EXPECT_EQ(cursor.Scroll(SQL_FETCH_NEXT), TIds{4});
+  EXPECT_EQ(client.Table(), "4 n4 x4");
+}
+
+TEST_P(Positioned, AddsRowsThatCanBeChangedAtOnce) {
+  cursor.Put(1, 0, "auto");
+  cursor.IdLength[0] = SQL_COLUMN_IGNORE;
+  cursor.Put(2, 1, "twice");
+  cursor.Put(3, 20, "own");
+  EXPECT_EQ(cursor.Bulk(SQL_ADD), SQL_SUCCESS_WITH_INFO);
+  EXPECT_EQ(cursor.Statuses(3), (TStatuses{kAdded, kError, kAdded}));
+  EXPECT_EQ(cursor.Fetched, 2u);
+  const SQLINTEGER given = std::stoi(client.Ask("SELECT id FROM t WHERE name = 'auto' AND note = 'new'").at(0)[0]);
+  EXPECT_EQ(cursor.ScrollTo(cursor.Bookmark[0]), (TIds{given, 20}));
+  cursor.SetPos(1, SQL_DELETE);
+  cursor.Put(3, 30, "last");
+  cursor.SetPos(3, SQL_ADD);
+  EXPECT_EQ(client.Table(), "1 n1 x1,2 n2 x2,3 n3 x3,4 n4 x4,20 own new,30 last new");
+  EXPECT_EQ(cursor.Scroll(SQL_FETCH_LAST), (TIds{4, 20, 30}));
+}
+
+TEST_P(Positioned, WorksByBookmarks) {
+  cursor.Scroll(SQL_FETCH_LAST);
+  const uint64_t second = cursor.Bookmark[0], fourth = cursor.Bookmark[2];
+  const auto mark = [&](std::initializer_list<uint64_t> bookmarks) { std::ranges::copy(bookmarks, cursor.Bookmark); };
+  mark({fourth, 99, second});
+  EXPECT_EQ(cursor.Bulk(SQL_FETCH_BY_BOOKMARK), SQL_SUCCESS_WITH_INFO);
+  EXPECT_EQ(cursor.State(), "HY111");
+  EXPECT_EQ(cursor.Statuses(3), (TStatuses{kFine, kError, kFine}));
+  EXPECT_EQ(cursor.Id[0] * 10 + cursor.Id[2], 42);
+
+  cursor.BookmarkLength[1] = SQL_NULL_DATA;
+  cursor.Put(1, 4, "four");
+  cursor.Bulk(SQL_UPDATE_BY_BOOKMARK);
+  EXPECT_EQ(cursor.Statuses(3), (TStatuses{kUpdated, SQL_ROW_NOROW, kUpdated}));
+  mark({second, 0, second});
+  cursor.Bulk(SQL_DELETE_BY_BOOKMARK);
+  EXPECT_EQ(cursor.Statuses(3), (TStatuses{kDeleted, SQL_ROW_NOROW, kError}));
+  EXPECT_EQ(client.Table(), "1 n1 x1,3 n3 x3,4 four x4");
+
+  SQLBindCol(cursor.Handle(), 0, SQL_C_VARBOOKMARK, nullptr, 0, nullptr);
+  EXPECT_EQ(FailureOf([&] { cursor.Bulk(SQL_DELETE_BY_BOOKMARK); }), "HY092");
+}
+
+TEST_P(Positioned, SendsNothingBeforeAllValuesArePut) {
+  cursor.Scroll(SQL_FETCH_FIRST);
+  cursor.Put(1, 1, "bound");
+  cursor.NameLength[1] = SQL_DATA_AT_EXEC;
+  cursor.NameLength[2] = SQL_LEN_DATA_AT_EXEC(4);
+  SQLPOINTER token = nullptr;
+  const auto put = [&](std::string piece) { cursor.Check(SQLPutData(cursor.Handle(), piece.data(), SQL_NTS)); };
+  for (const bool isCancelled : {true, false}) {
+    ASSERT_EQ(cursor.SetPos(0, SQL_UPDATE), SQL_NEED_DATA);
+    ASSERT_EQ(SQLParamData(cursor.Handle(), &token), SQL_NEED_DATA);
+    EXPECT_EQ(token, cursor.Name[1]);
+    put("tw");
+    put("o");
+    ASSERT_EQ(SQLParamData(cursor.Handle(), &token), SQL_NEED_DATA);
+    EXPECT_EQ(token, cursor.Name[2]);
+    put("3");
+    EXPECT_EQ(isCancelled ? SQLCancel(cursor.Handle()) : SQLParamData(cursor.Handle(), &token), SQL_SUCCESS);
+    EXPECT_EQ(client.Table(), isCancelled ? "1 n1 x1,2 n2 x2,3 n3 x3,4 n4 x4" : "1 bound x1,2 two x2,3 3 x3,4 n4 x4");
+  }
+  EXPECT_EQ(cursor.Scroll(SQL_FETCH_NEXT), TIds{4});
+}
+
+TEST_P(Positioned, BelongsToTheTransactionOfTheApplication) {
+  client.SetAutoCommit(false);
+  cursor.Scroll(SQL_FETCH_FIRST);
+  client.Commit();
+  cursor.SetPos(0, SQL_DELETE);
+  client.Rollback();
+  EXPECT_EQ(client.Table(), "1 n1 x1,2 n2 x2,3 n3 x3,4 n4 x4");
+}
+
+TEST(Changes, NeverWritesBackAValueThatWasCutWhenItWasFetched) {
+  const TTableClient client(2);
+  client.Run("UPDATE t SET note = IF(id = 1, 'twelve bytes', REPEAT('long', 999))");
+  const std::string before = client.Table();
+  TCursor cursor(client, SQL_CURSOR_STATIC, 2, "SELECT id, note FROM t");
+  cursor.Scroll(SQL_FETCH_FIRST);
+  EXPECT_EQ(FailureOf([&] { cursor.SetPos(0, SQL_UPDATE); }), "22001");
+  EXPECT_EQ(client.Table(), before);
+}
+
+TEST(Changes, FindsRowsWithoutAKeyByTheirValues) {
+  const TClient client;
+  client.Run(
+      "CREATE TEMPORARY TABLE `a b` (`select` INT, `x``y` VARCHAR(8), f FLOAT DEFAULT 0.1, b BLOB DEFAULT 'b')");
+  client.Run("INSERT INTO `a b` (`select`, `x``y`) VALUES (1, NULL), (2, 'same'), (2, 'same'), (3, 'gone')");
+  TCursor cursor(client, SQL_CURSOR_STATIC, 4, "SELECT * FROM `a b`");
+  cursor.Scroll(SQL_FETCH_FIRST);
+  client.Run("DELETE FROM `a b` WHERE `select` = 3");
+  for (const auto& [row, hit] : {std::pair(1, 1), {2, 2}, {4, 0}}) {
+    cursor.Put(row, row, "new");
+    cursor.SetPos(row, SQL_UPDATE);
+    EXPECT_EQ(cursor.State(), hit == 1 ? "" : "01001");
+    EXPECT_EQ(RowCountOf(cursor), hit);
+  }
+  EXPECT_EQ(client.Ask("SELECT DISTINCT `x``y` FROM `a b`"), TTextRows{{"new"}});
+}
+
+TEST(Changes, ChangesOnlyTablesThatTheQueryNames) {
+  const TTableClient client(2);
+  for (const char* sql : {"SELECT * FROM (SELECT 1 id, 'a' name) t", "SELECT 1, 'a'"}) {
+    TCursor cursor(client, SQL_CURSOR_STATIC, 1, sql);
+    cursor.Scroll(SQL_FETCH_FIRST);
+    EXPECT_EQ(FailureOf([&] { cursor.SetPos(1, SQL_DELETE); }), "01001");
+  }
+  TCursor cursor(client, SQL_CURSOR_STATIC, 1, "SELECT id AS k, UPPER(name) FROM t x");
+  cursor.Scroll(SQL_FETCH_LAST);
+  cursor.Put(1, 5, "computed");
+  cursor.SetPos(1, SQL_UPDATE);
+  EXPECT_EQ(client.Table(), "1 n1 x1,5 n2 x2");
+}
+
+TEST(Changes, StoresValuesAsTheServerDoes) {
+  const struct {
+    const char* Type;
+    const char* Value;
+  } cases[] = {{"BIGINT UNSIGNED", "18446744073709551615"},
+               {"DECIMAL(10,3)", "-1.5"},
+               {"DECIMAL(60,2)", "1.50"},
+               {"DOUBLE", "1e100"},
+               {"FLOAT", "0.1"},
+               {"BIT(12)", "260"},
+               {"DATE", "2024-02-29"},
+               {"DATETIME(3)", "2024-02-29 01:02:03.5"},
+               {"DATETIME", "2024-02-29"},
+               {"TIME", "-100:00:00"},
+               {"CHAR(4)", "ü"},
+               {"BINARY(4)", "ab"},
+               {"ENUM('a','bc')", "bc"}};
+  const TClient client;
+  for (const auto& [type, value] : cases) {
+    SCOPED_TRACE(type);
+    client.Run(std::string("CREATE OR REPLACE TEMPORARY TABLE v (n INT, k ") + type + " PRIMARY KEY)");
+    TCursor cursor(client, SQL_CURSOR_STATIC, 1, "SELECT * FROM v");
+    std::string text = value;
+    text.resize(80);
+    SQLBindCol(cursor.Handle(), 2, SQL_C_CHAR, text.data(), 80, nullptr);
+    ASSERT_EQ(cursor.Bulk(SQL_ADD), SQL_SUCCESS);
+    cursor.Scroll(SQL_FETCH_FIRST);
+    EXPECT_EQ(cursor.Text(2), client.Ask("SELECT k FROM v").at(0)[0]);
+    EXPECT_EQ(cursor.SetPos(1, SQL_DELETE), SQL_SUCCESS) << "found by what is stored";
+  }
+}
+
+TEST(Changes, CountsByTheRowsetOfExtendedFetch) {
+  const TTableClient client(4);
+  TCursor cursor(client, SQL_CURSOR_STATIC, 1);
+  cursor.Set(SQL_ROWSET_SIZE, 3);
+  TStatuses statuses(3);
+  cursor.Check(SQLExtendedFetch(cursor.Handle(), SQL_FETCH_FIRST, 0, &cursor.Fetched, statuses.data()));
+  cursor.SetPos(0, SQL_DELETE);
+  EXPECT_EQ(statuses, TStatuses(3, kDeleted));
+  EXPECT_EQ(client.Table(), "4 n4 x4");
+}
+
+TEST(Changes, ReachesTheCurrentRowsetOfAForwardOnlyCursorByBookmarks) {
+  const TTableClient client(5);
+  TCursor cursor(client, SQL_CURSOR_FORWARD_ONLY, 2);
+  cursor.Scroll(SQL_FETCH_NEXT);
+  EXPECT_EQ(FailureOf([&] { cursor.SetPos(1, SQL_DELETE); }), "HY109");
+  const uint64_t passed = cursor.Bookmark[0];
+  cursor.Scroll(SQL_FETCH_NEXT);
+  cursor.Put(1, 30, "moved");
+  cursor.Bulk(SQL_UPDATE_BY_BOOKMARK);
+  cursor.Bookmark[1] = passed;
+  cursor.Bulk(SQL_DELETE_BY_BOOKMARK);
+  EXPECT_EQ(cursor.Statuses(2), (TStatuses{kDeleted, kError}));
+  cursor.Put(1, 6, "a");
+  cursor.Put(2, 7, "b");
+  cursor.Bulk(SQL_ADD);
+  EXPECT_EQ(cursor.Scroll(SQL_FETCH_NEXT), TIds{5});
+  EXPECT_EQ(client.Table(), "1 n1 x1,2 n2 x2,4 n4 x4,5 n5 x5,6 a new,7 b new");
+}
+
+}  // namespace
