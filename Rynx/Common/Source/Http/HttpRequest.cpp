@@ -10,6 +10,8 @@ using kelvorn::TKvCancellationToken;
 
 namespace {
 
+constexpr const char* kIsExecuted = "The operation is not allowed when the request is executed";
+
 TUrl ParseAddress(std::string_view address) {
   TUrl url = TKvHttpParser::ParseURL(address);
   if (url.Scheme.empty()) url.Scheme = "http:";
@@ -39,12 +41,8 @@ TKvSecureConnectionParameters ParametersOf(const TRequestProperties& request, co
 
 }  // namespace
 
-void TKvHttpWebRequest::CheckNotExecuted() const {
-  if (connection_) throw HttpException("The operation is not allowed when the request is executed");
-}
-
 TRequestProperties& TKvHttpWebRequest::Change() {
-  CheckNotExecuted();
+  if (connection_) throw HttpException(kIsExecuted);
   return properties_;
 }
 
@@ -60,6 +58,10 @@ void TKvHttpWebRequest::SetPatience(const TDeadline& patience) {
 }
 
 void TKvHttpWebRequest::Disconnect() {
+  if (exchange_ && !exchange_->IsPaused) {
+    if (connection_) Abort();
+    return;
+  }
   DropConnection();
   exchange_.reset();
   sendBuffer_.clear();
@@ -72,8 +74,10 @@ void TKvHttpWebRequest::DropConnection() {
 }
 
 std::unique_ptr<TKvHttpWebResponse> TKvHttpWebRequest::GetResponse(const TKvCancellationToken* token) {
-  if (!exchange_) {
-    CheckNotExecuted();
+  if (exchange_ && exchange_->IsPaused) {
+    exchange_->IsPaused = false;
+  } else {
+    if (connection_ || exchange_) throw HttpException(kIsExecuted);
     CheckRequest();
     statusCode_ = 0;
     statusDescription_.clear();
@@ -88,6 +92,7 @@ std::unique_ptr<TKvHttpWebResponse> TKvHttpWebRequest::GetResponse(const TKvCanc
     exchange_->Response->responseUri_ = properties_.Address();
     connection_->SetPatience(patience_);
   } catch (const EStillWaiting&) {
+    exchange_->IsPaused = true;
     throw;
   } catch (const std::exception& error) {
     TExchange failed = *std::exchange(exchange_, std::nullopt);
@@ -158,7 +163,7 @@ void TKvHttpWebRequest::TakeConnection(const TUrl& url) {
     p.Credentials.UserName = url.User;
     p.Credentials.Password = url.Password;
   }
-  p.SSLOptions.IdentityDNSName = url.HostName();
+  p.SSLOptions.IdentityDNSName = kelvorn::ToLower(url.HostName());
   if (url.IsSecure() && !p.IOHandler) p.IOHandler = std::make_shared<TODBCSSLIOHandler>();
 
   const TKvSecureConnectionParameters parameters = ParametersOf(p, url);

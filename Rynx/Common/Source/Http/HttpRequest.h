@@ -41,7 +41,7 @@ class TKvHttpWebRequest {
   void SetPatience(const TDeadline& patience);
   // For any thread: the GetResponse that runs, or the next one, fails, and so does reading the response.
   void Abort() { abort_.Cancel(); }
-  // Closes the connection, for the response too, and forgets the body.
+  // Closes the connection, for the response too, and forgets the body. In an event it acts as Abort.
   void Disconnect();
 
   // Of the last GetResponse, if it has failed.
@@ -66,6 +66,7 @@ class TKvHttpWebRequest {
  private:
   // One GetResponse, over all its attempts.
   struct TExchange {
+    bool IsPaused = false;  // by EStillWaiting
     TUrl Url;
     std::unique_ptr<TKvHttpWebResponse> Response;  // from when the attempt is sent
     bool IsRefusedByProxy = false;                 // the response is the proxy's
@@ -80,8 +81,6 @@ class TKvHttpWebRequest {
   void Notify(const TNotifyEvent& event) {
     if (event) event(*this);
   }
-  void CheckNotExecuted() const;
-  void CheckRequest() const;
 
   void MakeAttempt();
   void TakeConnection(const TUrl& url);
@@ -98,6 +97,7 @@ class TKvHttpWebRequest {
 
   // In RequestBody.cpp.
   void CheckNotChunked() const;
+  void CheckRequest() const;
   void SendContent();
   void RewindStream();
   void SendChunks();
