@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "Base/Text.h"
+#include "SQL/QueryText.h"
 
 namespace rynx {
 namespace {
@@ -42,6 +43,14 @@ TStatementText ScanStatement(TSQLParser parser) {
     if (symbol == '{' || symbol == '[') scanned.Escapes.push_back(token.Position);
   }
   return scanned;
+}
+
+TParsedSQLType ParseSQLType(TSQLParser parser) {
+  const TParsedSQLType type = DetectType(parser);
+  if (type != qtSelect) return type;
+  const TQueryClauses query(parser);
+  if (query.Has({"INTO"})) return qtSelectInto;
+  return query.All().empty() || query.IsCompound() || query.Has({"FROM"}) ? qtSelect : qtSelectProc;
 }
 
 std::optional<std::string_view> FindValuesRow(TSQLParser parser, const TStatementText& scanned) {

@@ -10,7 +10,16 @@
 namespace rynx {
 
 // qtCursor: returns rows without being a query, like SHOW. qtInsert: REPLACE, too.
-enum class TParsedSQLType : uint8_t { qtUnknown, qtSelect, qtCursor, qtInsert, qtUpdate, qtDelete };
+enum class TParsedSQLType : uint8_t {
+  qtUnknown,
+  qtSelect,
+  qtCursor,
+  qtInsert,
+  qtUpdate,
+  qtDelete,
+  qtSelectProc,
+  qtSelectInto
+};
 using enum TParsedSQLType;
 
 struct TStatementText {
@@ -23,6 +32,9 @@ struct TStatementText {
 
 // The parser stands at the start of the text, here and below.
 TStatementText ScanStatement(TSQLParser parser);
+
+// The Type alone. Only here a query that reads no table is qtSelectProc, and one that keeps its rows qtSelectInto.
+TParsedSQLType ParseSQLType(TSQLParser parser);
 
 // The row of values, brackets included, that an INSERT can repeat to insert many rows at once: its only row, with all
 // markers in it and nothing after it.
