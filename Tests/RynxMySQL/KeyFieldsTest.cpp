@@ -1,6 +1,7 @@
 // The tables of a result, and the fields that find its rows in them.
 #include <gtest/gtest.h>
 
+#include "Engine/MyColumnsInfo.h"
 #include "KeyedResult.h"
 
 using namespace rynx;
@@ -96,4 +97,36 @@ TEST(TablesInfo, ListsEachTableOnce) {
   EXPECT_EQ(tables.FindByNameAndAlias("t", "a", true), nullptr);
   tables.CaseSensitive = true;
   EXPECT_FALSE(tables.IndexByName("ORDERS") || tables.IndexByAlias("A"));
+}
+
+TEST(ColumnsInfo, ReadsTheSelectList) {
+  const TZnColumnsInfo columns =
+      ParseColumnsInfo(TSQLParser("WITH c AS (SELECT z) SELECT DISTINCT a, db.`t`.`b c` AS 'x', t.*, f(a, b) y, a "
+                                  "DIV b, NULL, CASE WHEN a THEN b END FROM t"));
+  EXPECT_EQ(kelvorn::Join(columns, " ",
+                          [](const auto& c) { return c.Table + '|' + c.Name + '|' + c.Expr + '|' + c.Alias; }),
+            "|a|| db.t|b c||x t|*|| ||f(a, b)|y ||a DIV b| ||NULL| ||CASE WHEN a THEN b END|");
+}
+
+TEST(ColumnsInfo, TellsWhereFieldsComeFrom) {
+  const auto origins = [](const TExtFieldsOptions& options) {
+    const TSQLParser query("SELECT u.a AS x, b, a+1, v.* FROM t, db.other u, v");
+    TZnTablesInfo tables;
+    ParseTablesInfo(query, tables);
+    TMySQLFieldDescs fields;
+    for (const char* name : {"x", "b", "a+1", "c"}) {
+      fields.emplace_back().Name = name;
+      fields.back().ActualName = name;
+    }
+    GetExtFieldsInfo(query, tables, fields, options);
+    std::string text;
+    for (size_t i = 0; i < fields.size(); ++i)
+      text += (tables.TableOf(i) ? tables.TableOf(i)->TableName : fields[i].DefaultExpr) + '.' +
+              fields[i].ActualName + ' ';
+    return text;
+  };
+  EXPECT_EQ(origins({}), "other.a t.b A+1.a+1 v.c ");
+  EXPECT_EQ(origins({.ExtendedFieldsInfo = true}), "other.a .b .a+1 .c ");
+  EXPECT_EQ(origins({true, false, [](const auto&, auto& columns) { columns[1].TableIndex = 2; }}),
+            "other.a v.b .a+1 .c ");
 }

@@ -13,6 +13,7 @@ struct TMySQLFieldDesc : TFieldDesc {
   std::string Table;        // the alias that the statement uses; empty for an expression
   std::string ActualTable;  // the table itself
   std::string Database;
+  std::string DefaultExpr;  // the text of an expression, once GetExtFieldsInfo has looked
 
   TDBType DBType = dbUnknown;
   TSubDataType SubDataType = stNone;
