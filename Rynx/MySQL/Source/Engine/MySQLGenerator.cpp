@@ -106,8 +106,9 @@ class TWriter {
 
   std::string GenerateRefreshCheckDeletedSQL() const {
     if (keys_.Keys.empty()) throw Exception("Key fields not found");
-    const std::string_view head =
-        source_.Query.Text().substr(0, TQueryClauses(source_.Query).All().at(0).PreviousEnd);
+    const TQueryClauses clauses(source_.Query);
+    if (!clauses.Has({"FROM"})) return {};
+    const std::string_view head = clauses.Text().substr(0, clauses.All().front().PreviousEnd);
     std::string text = std::string(head) + "SELECT " + GenerateSelectItems(source_, keys_.Keys) + " FROM ";
     text += GetSQLFrom(source_.Query, kMacro);
     if (const std::string_view where = GetSQLWhere(source_.Query, kMacro); !where.empty())
