@@ -67,10 +67,4 @@ SQLRETURN Free(SQLHANDLE handle, TFree&& free) {
   }
 }
 
-// For functions that are still to be built.
-template <class THandle>
-SQLRETURN NotYet(SQLHANDLE handle) {
-  return Call<THandle>(handle, [](THandle&) { throw EODBCError(ssHYC00); });
-}
-
 }  // namespace odbc

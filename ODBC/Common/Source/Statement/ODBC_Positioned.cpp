@@ -168,7 +168,7 @@ SQLUSMALLINT TODBCPositioned::RunRow(SQLULEN row) {
       throw EODBCError(ssHY111);
     }
   } else if (!entry.IsThere() || records_.GetRecord(entry.Item).empty()) {
-    if (info_.IsBulk && info_.Operation == SQL_REFRESH) return entry.Item ? SQL_ROW_DELETED : entry.Status;
+    if (info_.IsBulk && info_.Operation == SQL_REFRESH) return entry.Item ? SQL_ROW_DELETED : SQL_ROW_NOROW;
     throw EODBCError(ssHY109);
   }
   if (info_.WritesValues()) return UpdateRecord(row, entry.Item);

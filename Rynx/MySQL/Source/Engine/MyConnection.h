@@ -65,6 +65,12 @@ class TMySQLConnection {
   // until the rollback. The time-out is in seconds, 0 for none; when it passes, the outcome is unknown.
   void Commit(int timeout = 0);
   void Rollback(int timeout = 0);
+  // These need a transaction. The name may stand in quotes.
+  void Savepoint(std::string_view name) { RunSavepointSQL("SAVEPOINT ", name); }
+  void ReleaseSavepoint(std::string_view name) { RunSavepointSQL("RELEASE SAVEPOINT ", name); }
+  void RollbackToSavepoint(std::string_view name) { RunSavepointSQL("ROLLBACK TO SAVEPOINT ", name); }
+  // The server cannot commit and keep the transaction.
+  [[noreturn]] void CommitRetaining();
   // After the failure of a statement that began a transaction. False, and nothing is undone, when another thread has
   // worked in that transaction since.
   bool RollbackImplicitTransaction(int timeout);
@@ -86,6 +92,7 @@ class TMySQLConnection {
   TTurn TakeTurn(TMySqlPatience patience);
   std::optional<std::string> SingleValue(std::string_view sql, size_t column, TMySqlPatience patience);
   void KeepDatabase(std::string name);
+  void RunSavepointSQL(std::string_view verb, std::string_view name);
   std::string CharsetSQL(const std::string& charset) const;
   std::string TransactionModeSQL(bool autoCommit, bool readOnly) const;
 

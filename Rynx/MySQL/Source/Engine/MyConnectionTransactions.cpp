@@ -1,5 +1,6 @@
 // The transactions of TMySQLConnection: their beginning, their end, and those that only read.
 #include "Engine/MyConnection.h"
+#include "Engine/MyDialect.h"
 
 namespace rynx {
 
@@ -43,6 +44,15 @@ void TMySQLConnection::Rollback(int timeout) {
   if (autoCommit_) return;
   const TTurn turn = TakeTurn(timeout);
   RollbackNow(timeout);
+}
+
+void TMySQLConnection::CommitRetaining() {
+  throw kelvorn::Exception("Operation is not supported by the database");
+}
+
+void TMySQLConnection::RunSavepointSQL(std::string_view verb, std::string_view name) {
+  if (!InTransaction()) throw kelvorn::Exception("Can't perform operation on inactive transaction");
+  Execute(std::string(verb) + QuoteName(UnquoteName(name)));
 }
 
 bool TMySQLConnection::RollbackImplicitTransaction(int timeout) {
