@@ -37,3 +37,17 @@ TEST(Base64, WritesAndReads) {
   EXPECT_EQ(AsText(Base64Decode("Zg==Zm9v")), "f") << "nothing after the padding";
   EXPECT_TRUE(Base64Decode("Z").empty());
 }
+
+TEST(Bytes, GoToAndFromHexInBuffers) {
+  char narrow[] = ".....";
+  char16_t wide[] = u".....";
+  BytesToHexA(TBytes{0xAB, 0x0F}, narrow);
+  BytesToHexW(TBytes{0xAB, 0x0F}, wide);
+  EXPECT_STREQ(narrow, "AB0F.");
+  EXPECT_EQ(std::u16string(wide), u"AB0F.");
+  TBytes bytes(2);
+  EXPECT_EQ(HexToBytesA("aB0g", bytes), 1u);
+  EXPECT_EQ(HexToBytesW(u"12\u0131\u0132", bytes), 1u);  // their low bytes are digits
+  EXPECT_EQ(HexToBytesW(u"aB@1ff", bytes), 2u);
+  EXPECT_EQ(bytes, (TBytes{0xAB, 0x01}));
+}

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "Support/MessageOf.h"
+
 using namespace kelvorn;
 
 TEST(Compression, RestoresEachBlock) {
@@ -31,4 +33,16 @@ TEST(Compression, TellsWhatDoesNotFitOrIsBroken) {
   EXPECT_FALSE(Uncompress(TByteView(packed).first(packed.size() - 1), exact));
   packed[packed.size() / 2] ^= 1;
   EXPECT_FALSE(Uncompress(packed, exact));
+}
+
+TEST(Compression, SaysWhatIsWrongWithABlock) {
+  const TBytes block(100, 'a');
+  TBytes packed(100), back(101), small(10);
+  packed.resize(CompressBlock(block, packed));
+  back.resize(UncompressBlock(packed, back));
+  EXPECT_EQ(back, block);
+  EXPECT_EQ(MessageOf([&] { CompressBlock(block, small); }), "ZLib error: target buffer may be too small");
+  EXPECT_EQ(MessageOf([&] { UncompressBlock(packed, small); }), "ZLib error: target buffer may be too small");
+  packed.pop_back();
+  EXPECT_EQ(MessageOf([&] { UncompressBlock(packed, back); }), "Error");
 }

@@ -147,3 +147,13 @@ TEST(Text, KnowsTheCaseOfAllAlphabets) {
   EXPECT_TRUE(CompareNoCase("é", "Éa") < 0);
   EXPECT_TRUE(CompareNoCase("Я", "é") > 0);
 }
+
+TEST(Text, LosesWhatFillsItUp) {
+  EXPECT_EQ(RightTrimmedString(std::string_view(" a\t \0 ", 6)), " a\t");
+  EXPECT_EQ(RightTrimmedString(std::string_view(" \0", 2)), "");
+  char16_t buffer[] = u"ab  c";
+  EXPECT_EQ(RightTrimBuffer(buffer, 2), 2u);
+  EXPECT_EQ(buffer[2], ' ');
+  EXPECT_EQ(RightTrimBuffer(buffer, 4), 2u);
+  EXPECT_EQ(std::u16string(buffer), u"ab");
+}

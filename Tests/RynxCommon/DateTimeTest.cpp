@@ -4,6 +4,8 @@
 
 #include <cmath>
 
+#include "Support/MessageOf.h"
+
 using namespace rynx;
 
 TEST(Calendar, CountsDays) {
@@ -60,4 +62,16 @@ TEST(Offsets, MeetInUTC) {
       (TSQLTimeStampOffset{{2024, 1, 1, 10, 0, 0, 0}, 2, 0} == TSQLTimeStampOffset{{2024, 1, 1, 8, 0, 0, 0}, 0, 0}));
   EXPECT_TRUE(
       (TSQLTimeStampOffset{{2024, 1, 1, 10, 0, 0, 0}, 2, 0} < TSQLTimeStampOffset{{2024, 1, 1, 9, 0, 0, 0}, 0, 0}));
+}
+
+TEST(DateTime, IsMadeOfPartsThatExist) {
+  EXPECT_FALSE(TryMakeDate({1900, 2, 29}));
+  EXPECT_TRUE(TryMakeDate({2000, 2, 29}));
+  EXPECT_EQ(TryMakeDate({1900, 1, 1})->Days, 2);
+  EXPECT_EQ(TryMakeTime({6, 0, 0}, 0)->Days, 0.25);
+  EXPECT_FALSE(TryMakeTime({24, 0, 0}, 0));
+  EXPECT_FALSE(TryMakeTime({0, 0, 0}, 1000));
+  EXPECT_EQ(TryMakeDateTime({1899, 12, 29}, {12, 0, 0}, 0)->Days, -1.5);
+  EXPECT_EQ(DateTimeFromTimeStamp(693594, 43'200'000).Days, 0.5);
+  EXPECT_EQ(MessageOf([] { DateTimeFromTimeStamp(0, 5); }), "'0.5' is not a valid timestamp");
 }

@@ -6,6 +6,7 @@
 #include "Base/Errors.h"
 #include "Data/Bcd.h"
 #include "Data/Numeric.h"
+#include "Support/MessageOf.h"
 
 using namespace rynx;
 using namespace std::string_literals;
@@ -168,4 +169,15 @@ TEST(Numeric, BecomesBcd) {
   TNumeric huge = Numeric("1");
   huge.Scale = -100;
   EXPECT_THROW(NumericToBcd(huge), kelvorn::Exception);
+}
+
+TEST(Numeric, ComesFromBcd) {
+  const TNumeric value = BcdToNumeric(TBcd{5, 0x81, {0x12, 0x34, 0x50}});
+  EXPECT_EQ(std::tuple(value.Precision, value.Scale, value.Sign), std::tuple(5, 1, 0));
+  EXPECT_TRUE(value.Magnitude() == 12345);
+  const std::string nines(38, '9');
+  EXPECT_EQ(BcdToText(NumericToBcd(BcdToNumeric(*TextToBcd(nines)))), nines);
+  EXPECT_EQ(MessageOf([&] { BcdToNumeric(*TextToBcd(nines + "99")); }), "Numeric overflow");
+  const TBcd zero = NumericToBcd(TNumeric{5, 3, 0});
+  EXPECT_EQ(std::pair(zero.Precision, zero.SignSpecialPlaces), std::pair(uint8_t{8}, uint8_t{2}));
 }

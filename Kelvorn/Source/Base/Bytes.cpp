@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <array>
 
+#include "Base/Text.h"
+
 namespace kelvorn {
 namespace {
 
@@ -23,6 +25,15 @@ uint8_t HexValue(char c) {
   return c >= 'a' && c <= 'f' ? c - 'a' + 10 : 0;
 }
 
+template <class TChar>
+size_t ReadHex(std::basic_string_view<TChar> hex, std::span<uint8_t> to) {
+  const auto readable = [](TChar c) { return c >= '0' && c <= 'f'; };
+  size_t count = 0;
+  for (; count < to.size() && hex.size() >= 2 && readable(hex[0]) && readable(hex[1]); hex.remove_prefix(2))
+    to[count++] = HexValue(static_cast<char>(hex[0])) << 4 | HexValue(static_cast<char>(hex[1]));
+  return count;
+}
+
 }  // namespace
 
 std::string BytesToHex(TByteView bytes, char separator) {
@@ -40,10 +51,24 @@ TBytes HexToBytes(std::string_view hex) {
   TBytes bytes((hex.size() + 1) / 2);
   const size_t odd = hex.size() % 2;
   if (odd) bytes[0] = HexValue(hex[0]);
-  const auto readable = [](char c) { return c >= '0' && c <= 'f'; };
-  for (size_t i = odd; i < hex.size() && readable(hex[i]) && readable(hex[i + 1]); i += 2)
-    bytes[(i + odd) / 2] = HexValue(hex[i]) << 4 | HexValue(hex[i + 1]);
+  ReadHex(hex.substr(odd), std::span(bytes).subspan(odd));
   return bytes;
+}
+
+void BytesToHexA(TByteView bytes, char* to) {
+  std::ranges::transform(BytesToHex(bytes), to, AsciiUpper);
+}
+
+void BytesToHexW(TByteView bytes, char16_t* to) {
+  std::ranges::transform(BytesToHex(bytes), to, AsciiUpper);
+}
+
+size_t HexToBytesA(std::string_view hex, std::span<uint8_t> to) {
+  return ReadHex(hex, to);
+}
+
+size_t HexToBytesW(std::u16string_view hex, std::span<uint8_t> to) {
+  return ReadHex(hex, to);
 }
 
 std::string Base64Encode(TByteView bytes) {

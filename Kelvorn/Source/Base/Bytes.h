@@ -65,6 +65,13 @@ std::string BytesToHex(TByteView bytes, char separator = '\0');
 // Reading stops at the first character outside the codes of "0" to "f"; the bytes that remain are zero.
 TBytes HexToBytes(std::string_view hex);
 
+// The same with buffers of the caller's, in 8-bit and 16-bit characters. They write upper case and no terminator;
+// they read pairs only, and answer how many bytes these gave.
+void BytesToHexA(TByteView bytes, char* to);
+void BytesToHexW(TByteView bytes, char16_t* to);
+size_t HexToBytesA(std::string_view hex, std::span<uint8_t> to);
+size_t HexToBytesW(std::u16string_view hex, std::span<uint8_t> to);
+
 std::string Base64Encode(TByteView bytes);
 // Skips characters outside the alphabet, ends at "=".
 TBytes Base64Decode(std::string_view text);

@@ -4,7 +4,16 @@
 
 #include <new>
 
+#include "Base/Errors.h"
+
 namespace kelvorn {
+namespace {
+
+void Check(int result) {
+  if (result != Z_OK) throw Exception(result == Z_BUF_ERROR ? "ZLib error: target buffer may be too small" : "Error");
+}
+
+}  // namespace
 
 size_t TCompressor::Compress(TByteView block, std::span<uint8_t> to) {
   if (!stream_) {
@@ -29,6 +38,18 @@ void TCompressor::TEnd::operator()(z_stream_s* stream) const {
 bool Uncompress(TByteView data, std::span<uint8_t> to) {
   uLongf size = to.size();
   return uncompress(to.data(), &size, data.data(), data.size()) == Z_OK && size == to.size();
+}
+
+size_t CompressBlock(TByteView block, std::span<uint8_t> to) {
+  uLongf size = to.size();
+  Check(compress(to.data(), &size, block.data(), block.size()));
+  return size;
+}
+
+size_t UncompressBlock(TByteView data, std::span<uint8_t> to) {
+  uLongf size = to.size();
+  Check(uncompress(to.data(), &size, data.data(), data.size()));
+  return size;
 }
 
 }  // namespace kelvorn

@@ -28,4 +28,9 @@ class TCompressor {
 // size.
 bool Uncompress(TByteView data, std::span<uint8_t> to);
 
+// For one block alone. They answer the size of the result, and raise an error when it does not fit or the data is
+// damaged.
+size_t CompressBlock(TByteView block, std::span<uint8_t> to);
+size_t UncompressBlock(TByteView data, std::span<uint8_t> to);
+
 }  // namespace kelvorn

@@ -78,6 +78,13 @@ constexpr std::basic_string_view<TChar> RightTrimmedString(std::basic_string_vie
   while (!text.empty() && (text.back() == ' ' || text.back() == 0)) text.remove_suffix(1);
   return text;
 }
+// The same in place: a zero ends the text if it became shorter. Answers its length.
+template <class TChar>
+constexpr size_t RightTrimBuffer(TChar* text, size_t length) {
+  const size_t kept = RightTrimmedString<TChar>({text, length}).size();
+  if (kept < length) text[kept] = 0;
+  return kept;
+}
 
 // The text before the first separator, or all of it.
 constexpr std::string_view TextBefore(std::string_view text, std::string_view separator) {

@@ -2,6 +2,8 @@
 
 #include <cmath>
 
+#include "Base/Errors.h"
+
 namespace rynx {
 namespace {
 
@@ -48,6 +50,18 @@ int64_t TDateTime::MSecs() const {
   if (!(Days > kBefore && Days < kEnd)) return 0;
   const auto msecs = static_cast<int64_t>(std::nearbyint(Days * kMSecsPerDay));
   return (msecs / kMSecsPerDay + kDateTimeDay) * kMSecsPerDay + std::abs(msecs % kMSecsPerDay);
+}
+
+std::optional<TDateTime> TryMakeDateTime(const TODBCDate& date, const TODBCTime& time, unsigned msecs) {
+  if (!IsValidDate(date) || !IsValidTime(time) || msecs >= 1000) return std::nullopt;
+  return TDateTime::OfMSecs(
+      MSecsOfTimeStamp({date.Year, date.Month, date.Day, time.Hour, time.Minute, time.Second, 0}) + msecs);
+}
+
+TDateTime DateTimeFromTimeStamp(int32_t day, int32_t msecs) {
+  if (day <= 0 || msecs < 0)
+    throw kelvorn::EConvertError(kelvorn::Format("'%d.%d' is not a valid timestamp", day, msecs));
+  return TDateTime::OfMSecs(day * kMSecsPerDay + msecs);
 }
 
 TSQLTimeStamp SQLTimeStampOffsetToUTC(const TSQLTimeStampOffset& value) {

@@ -4,6 +4,7 @@
 #include <chrono>
 #include <compare>
 #include <cstdint>
+#include <optional>
 
 namespace rynx {
 
@@ -70,6 +71,18 @@ struct TDateTime {
   // Rounded to the nearest, halves to even. 0 for what lies outside the years 1 to 9999.
   int64_t MSecs() const;
 };
+
+// Nothing for a day or a time that does not exist.
+std::optional<TDateTime> TryMakeDateTime(const TODBCDate& date, const TODBCTime& time, unsigned msecs);
+inline std::optional<TDateTime> TryMakeDate(const TODBCDate& date) {
+  return TryMakeDateTime(date, {}, 0);
+}
+inline std::optional<TDateTime> TryMakeTime(const TODBCTime& time, unsigned msecs) {
+  return TryMakeDateTime({1899, 12, 30}, time, msecs);
+}
+// Of a day's number and the milliseconds since midnight. Raises EConvertError for a day before the first, or a time
+// before midnight.
+TDateTime DateTimeFromTimeStamp(int32_t day, int32_t msecs);
 
 struct TSQLTimeStampOffset : TSQLTimeStamp {
   int16_t TimeZoneHour;

@@ -130,9 +130,18 @@ std::string NumericToString(const TNumeric& value) {
 }
 
 TBcd NumericToBcd(const TNumeric& value) {
+  if (value.Magnitude() == 0) return kZeroBcd;
   const auto decimal = TextToBcd(NumericToString(value));
   if (!decimal) throw kelvorn::Exception("Numeric overflow");
   return *decimal;
+}
+
+TNumeric BcdToNumeric(const TBcd& value) {
+  const auto magnitude = BcdMagnitude(value);
+  if (!magnitude) throw kelvorn::Exception("Numeric overflow");
+  TNumeric numeric{value.Precision, static_cast<int8_t>(value.Scale()), !value.IsNegative()};
+  numeric.SetMagnitude(*magnitude);
+  return numeric;
 }
 
 }  // namespace rynx

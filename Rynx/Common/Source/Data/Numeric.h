@@ -24,7 +24,8 @@ static_assert(sizeof(TNumeric) == 19);
 
 // Reads blanks, a sign, digits with one "." or "," between or before them, into a value of this precision and scale.
 // A text without digits is zero. Digits that the scale has no room for (with -3, also hundreds, tens and ones) are
-// dropped: csFractionTruncated, the value is good. With csValueOutOfRange (more digits than the precision or 128 bits hold) and csInvalidNumericValue it is not.
+// dropped: csFractionTruncated, the value is good. With csValueOutOfRange (more digits than the precision or 128 bits
+// hold) and csInvalidNumericValue it is not.
 TConvertStatus NumericParseText(std::string_view text, int precision, int scale, TNumeric& value);
 
 // With exactly as many digits after the point as the scale says: "0.50", "-12", "0.000".
@@ -32,5 +33,7 @@ std::string NumericToString(const TNumeric& value);
 
 // Keeps all digits, whatever the precision says. Raises "Numeric overflow" when they are more than a TBcd holds.
 TBcd NumericToBcd(const TNumeric& value);
+// With the precision and the scale that it has. Raises "Numeric overflow" when its digits take more than 128 bits.
+TNumeric BcdToNumeric(const TBcd& value);
 
 }  // namespace rynx
