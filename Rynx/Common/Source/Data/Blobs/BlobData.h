@@ -1,0 +1,30 @@
+// The bytes of a large object, which several of them may share.
+#pragma once
+
+#include <memory>
+
+#include "Base/Bytes.h"
+
+namespace rynx {
+
+class TZnBlobData {
+ public:
+  virtual ~TZnBlobData() = default;
+
+  bool IsNull = true;
+
+  // The bytes as they are meant, to read or to change.
+  virtual kelvorn::TBytes& Plain() { return bytes_; }
+  virtual size_t Size() const { return bytes_.size(); }
+  virtual size_t Read(size_t position, std::span<uint8_t> to);
+  virtual void Write(size_t position, kelvorn::TByteView bytes);
+  virtual void Truncate(size_t size);
+  virtual std::shared_ptr<TZnBlobData> Copy() const { return std::make_shared<TZnBlobData>(*this); }
+
+  uint8_t* MakeRoom(size_t position, size_t size);
+
+ protected:
+  kelvorn::TBytes bytes_;
+};
+
+}  // namespace rynx
