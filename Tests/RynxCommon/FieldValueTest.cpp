@@ -5,16 +5,18 @@
 #include "Base/Errors.h"
 #include "Data/Blob.h"
 #include "Data/Compare.h"
+#include "Support/MessageOf.h"
 
 using namespace rynx;
 using namespace std::string_literals;
 
 namespace {
 
-TFieldDesc Field(TDataType type, uint16_t scale = 0) {
+TFieldDesc Field(TDataType type, uint16_t scale = 0, uint32_t length = 0) {
   TFieldDesc field;
   field.DataType = type;
   field.Scale = scale;
+  field.Length = length;
   return field;
 }
 
@@ -45,6 +47,10 @@ TEST(FieldValue, BecomesAVariantAndComesBack) {
       {Field(dtSQLTimeStamp), "2024-02-29 07:05:09", TSQLTimeStamp{2024, 2, 29, 7, 5, 9, 0}},
       {Field(dtSQLTimeStamp, 6), "2024-02-29 07:05:09.500000", TSQLTimeStamp{2024, 2, 29, 7, 5, 9, 500'000'000}},
       {Field(dtSQLTimeStamp), "2024-00-00 00:00:00", "2024-00-00 00:00:00"},
+      {Field(dtSQLTimeStampOffset), "2024-02-29 07:05:09 -00:30",
+       TSQLTimeStampOffset{{2024, 2, 29, 7, 5, 9, 0}, 0, -30}},
+      {Field(dtBool), "1", true},
+      {Field(dtBCD), "-1.2345", TCurrency{-12345}},
       {Field(dtAStr), "", ""},
       {Field(dtWStr), "é😀", "é😀"},
       {Field(dtVarBytes), "\0\xFF\0"s, kelvorn::TBytes{0, 255, 0}},
@@ -68,6 +74,19 @@ TEST(FieldValue, IsWrittenAsTheServerWritesIt) {
     std::string value;
   } cases[] = {
       {Field(dtInt8), true, "1"},
+      {Field(dtInt16), " 123", "123"},
+      {Field(dtInt32), 1.7, "2"},
+      {Field(dtInt64), "5000000000", "5000000000"},
+      {Field(dtBool), "false", "0"},
+      {Field(dtFloat, 2), -1.235, "-1.24"},
+      {Field(dtSingle), 1.0 / 3, "0.33333334"},
+      {Field(dtBCD), "1.23456", "1.2346"},
+      {Field(dtDecimal, 2), "1.239", "1.239"},
+      {Field(dtWStr, 0, 2), "é😀x", "é😀"},
+      {Field(dtExtVarBytes, 0, 1), kelvorn::TBytes{'a', 'b'}, "ab"},
+      {Field(dtDate), TSQLTimeStamp{2024, 2, 29, 7, 5, 9, 0}, "2024-02-29"},
+      {Field(dtTime), "2024-02-29 07:05:09.25", "07:05:09.250"},
+      {Field(dtDateTime), TDateTime{2.5}, "1900-01-01 12:00:00"},
       {Field(dtDecimal, 2), 5, "5.00"},
       {Field(dtDecimal, 2), 1e20, "100000000000000000000.00"},
       {Field(dtAStr), u"é😀", "é😀"},
@@ -79,7 +98,47 @@ TEST(FieldValue, IsWrittenAsTheServerWritesIt) {
   };
   for (const auto& c : cases) EXPECT_EQ(PutFieldAsVariant(c.field, c.variant), c.value);
   EXPECT_EQ(PutFieldAsVariant(Field(dtAStr), Variant()), std::nullopt);
-  EXPECT_THROW(PutFieldAsVariant(Field(dtAStr), std::vector<Variant>{1}), kelvorn::Exception);
+  EXPECT_EQ(PutFieldAsVariant(Field(dtFloat, 2), 1.235, true), "1.235");
+  EXPECT_EQ(GetFieldAsVariant(Field(dtGuid), {"", 0}).ToText(), "{00000000-0000-0000-0000-000000000000}");
+}
+
+TEST(FieldValue, IsRefusedWhereItHasNoPlace) {
+  const struct {
+    TFieldDesc field;
+    Variant variant;
+    const char* error;
+  } cases[] = {
+      {Field(dtAStr), std::vector<Variant>{1}, "Cannot convert type"},
+      {Field(dtObject), 1, "Cannot convert type"},
+      {Field(dtInt16), TODBCDate{2024, 1, 31}, "Cannot convert type"},
+      {Field(dtInt32), "abc", "abc is an invalid integer value"},
+      {Field(dtInt16), 32768, "Value is out of range: 32768"},
+      {Field(dtUInt8), 256, "Value is out of range: 256"},
+      {Field(dtUInt64), -1, "Value is out of range: -1"},
+      {Field(dtBool), "maybe", "maybe is an invalid boolean value"},
+      {Field(dtSingle), 1e100, "Value is out of range: 1e+100"},
+      {Field(dtDecimal), "hello", "hello is an invalid numeric value"},
+      {Field(dtDecimal), 1e100, "Value is out of range: 1e+100"},
+      {Field(dtDecimal), 1e40, "Numeric overflow"},
+      {Field(dtBCD), 1e15, "Value is out of range: 1e+15"},
+      {Field(dtODBCDate), "soon", "soon is an invalid date or time value"},
+      {Field(dtBytes, 0, 4), kelvorn::TBytes(5), "Invalid data size"},
+      {Field(dtVarBytes), "text", "Invalid VType"},
+  };
+  for (const auto& c : cases) EXPECT_EQ(MessageOf([&] { PutFieldAsVariant(c.field, c.variant); }), c.error);
+  EXPECT_EQ(MessageOf([] { GetFieldAsVariant(Field(dtArray), {"", 0}); }), "Cannot convert type 37");
+}
+
+TEST(FieldValue, KeepsItsTypeInAVariantField) {
+  const TFieldDesc field = Field(dtVariant);
+  const Variant ascending[] = {false, 9, *TextToBcd("9.5"), 10.0, "text"};
+  std::optional<std::string> previous;
+  for (const Variant& value : ascending) {
+    const auto stored = PutFieldAsVariant(field, value);
+    EXPECT_EQ(GetFieldAsVariant(field, stored).Value().index(), value.Value().index());
+    EXPECT_TRUE(CompareValues(dtVariant, previous, dtVariant, stored, {}) < 0) << *value.ToText();
+    previous = stored;
+  }
 }
 
 TEST(FieldValue, IsComparedByItsMeaning) {
@@ -110,6 +169,15 @@ TEST(FieldValue, IsComparedByItsMeaning) {
       {dtODBCDate, "2024-01-05", "<", dtSQLTimeStamp, "2024-01-05 00:00:00.000001"},
       {dtODBCTime, "100:00:00", ">", dtODBCTime, "25:10:00"},
       {dtODBCTime, "-100:00:00", "<", dtODBCTime, "-25:10:00"},
+      {dtDateTime, "2024-01-05 10:00:00.9997", "=", dtDateTime, "2024-01-05 10:00:01.0002"},
+      {dtDateTime, "2024-01-05 10:00:00.001", "<", dtDateTime, "2024-01-05 10:00:00.003"},
+      {dtFloat, "2.5", "=", dtDateTime, "1900-01-01 12:00:00"},
+      {dtSQLTimeStampOffset, "2024-03-01 01:00:00 +02:00", "=", dtSQLTimeStampOffset, "2024-02-29 23:00:00 +00:00"},
+      {dtSQLTimeStampOffset, "2024-03-01 10:00:00 +02:00", "<", dtSQLTimeStampOffset, "2024-03-01 09:00:00 -00:30"},
+      {dtBool, "1", "=", dtBool, "2"},
+      {dtBool, "0", "<", dtBool, "-1"},
+      {dtAStr, "{0000000a-0000-0000-0000-000000000000}", "=", dtGuid, "{0000000A-0000-0000-0000-000000000000}"},
+      {dtODBCGuid, "\2\0"s + std::string(14, 0), "<", dtODBCGuid, "\0\1"s + std::string(14, 0)},
       {dtBytes, "\1\2\0\0"s, "=", dtBytes, "\1\2"},
       {dtBytes, "\1\2\0\5"s, ">", dtBytes, "\1\2"},
       {dtVarBytes, "\1\2\0"s, ">", dtVarBytes, "\1\2"},
@@ -122,5 +190,34 @@ TEST(FieldValue, IsComparedByItsMeaning) {
                                             : std::weak_ordering::equivalent;
     EXPECT_TRUE(CompareValues(c.typeA, c.a, c.typeB, c.b, {coOrdinalCompare}) == expected);
     EXPECT_TRUE(CompareValues(c.typeB, c.b, c.typeA, c.a, {coOrdinalCompare}) == 0 <=> expected);
+    if (c.typeA != c.typeB || !c.a || !c.b || *c.order == '=') continue;
+    const auto byKeys = SortKey(c.typeA, *c.a, {coOrdinalCompare}) <=> SortKey(c.typeB, *c.b, {coOrdinalCompare});
+    EXPECT_TRUE(byKeys == 0 || byKeys == expected);
   }
+}
+
+TEST(FieldValue, IsComparedAsTheOptionsSay) {
+  const struct {
+    TDataType type;
+    std::optional<std::string> key, value;
+    TCompareOptions options;
+    int order;
+  } cases[] = {
+      {dtAStr, "é", "É", {coCaseInsensitive}, 0},
+      {dtAStr, "a", "B", {}, -1},
+      {dtAStr, "a", "B", {coOrdinalCompare}, 1},
+      {dtAStr, "éb", "ÉBc", {coPartialKey, coCaseInsensitive}, 0},
+      {dtAStr, "ab", "acb", {coPartialKey}, -1},
+      {dtAStr, "ab", "b", {coPartialKey}, 1},
+      {dtAStr, "", "abc", {coPartialKey}, -1},
+      {dtWStr, "", "abc", {coPartialKey}, 0},
+      {dtMemo, "BÉ", "abéd", {coPartialCompare, coCaseInsensitive}, 0},
+      {dtAStr, "BC", "abcd", {coPartialCompare}, 1},
+      {dtVarBytes, "\2\3", "\1\2\3", {coPartialCompare}, 0},
+      {dtVarBytes, "\1\2", "\1\2\3", {coPartialKey}, 0},
+      {dtVarBytes, "\1\2", "\2", {coPartialKey}, 1},
+      {dtInt32, std::nullopt, "1", {coInvertNullOrder}, 1},
+  };
+  for (const auto& c : cases)
+    EXPECT_TRUE(CompareValues(c.type, c.key, c.type, c.value, c.options) == (c.order <=> 0)) << &c - cases;
 }

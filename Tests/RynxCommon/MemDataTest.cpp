@@ -6,6 +6,7 @@
 #include <random>
 
 #include "Base/Errors.h"
+#include "Support/MessageOf.h"
 
 using namespace rynx;
 using namespace std::string_literals;

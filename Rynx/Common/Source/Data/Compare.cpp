@@ -203,13 +203,10 @@ TOrder CompareValues(TDataType keyType, const TWireValue& key, TDataType type, c
   const std::string_view a = key.Text(), b = value.Text();
   const TValueKind kindA = KindOf(keyType), kindB = KindOf(type);
   const auto either = [=](TValueKind kind) { return kindA == kind || kindB == kind; };
-  const auto typed = [](TDataType type, std::string_view text) {
-    return type == dtVariant ? TTypedValue::Of(text) : TTypedValue{type, text};
-  };
 
   if (either(vkNone)) throw kelvorn::Exception("Cannot convert type");
   if (keyType == type && a == b) return TOrder::equivalent;
-  if (either(vkVariant)) return CompareVariants(typed(keyType, a), typed(type, b), options);
+  if (either(vkVariant)) return CompareVariants(TTypedValue::Of(keyType, a), TTypedValue::Of(type, b), options);
   if (keyType == dtBytes || type == dtBytes) return ComparePadded(a, b, options);
   if (either(vkBytes)) return CompareByteValues(a, b, options);
   if (either(vkGuid)) {

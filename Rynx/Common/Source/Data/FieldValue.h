@@ -15,11 +15,20 @@
 namespace rynx {
 
 // Numbers become numbers, dates and times their structures. What has no place there stays a text and loses nothing:
-// 0000-00-00, 838:59:59, -01:00:00.5.
+// 0000-00-00, 838:59:59, -01:00:00.5. Raises EConvertError for objects.
 Variant GetFieldAsVariant(const TFieldDesc& field, const TWireValue& value);
 
-// The way back, for values that the server has accepted; nothing is NULL. Decimals and fractions of a second get as
-// many digits as the field has. Raises an error for arrays and infinities.
-std::optional<std::string> PutFieldAsVariant(const TFieldDesc& field, const Variant& value);
+// The way back; nothing is NULL. Texts are cut to the field's length, if it has one; decimals get at least, and
+// fractions of a second just as many digits as it has; floats are rounded to them unless they come from the database.
+// Raises EConvertError for a value of another kind, or out of the type's range.
+std::optional<std::string> PutFieldAsVariant(const TFieldDesc& field, const Variant& value,
+                                             bool isDatabaseValue = false);
+
+// The same cutting and rounding for a value that has the form of the field already. Byte strings are cut too.
+std::string FitToField(const TFieldDesc& field, std::string_view value, bool isDatabaseValue);
+
+// The type that holds a variant's value without loss, and the value as rows of that type hold it. Raises
+// EConvertError for arrays and infinities.
+std::pair<TDataType, std::string> AsTypedValue(const Variant& value);
 
 }  // namespace rynx

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <string>
 #include <string_view>
 
 #include "Data/DataTypes.h"
@@ -50,11 +51,14 @@ struct TTypedValue {
   TDataType Type;
   std::string_view Text;
 
-  static constexpr TTypedValue Of(std::string_view stored) {
+  // Values of other fields have the type of their field.
+  static constexpr TTypedValue Of(TDataType fieldType, std::string_view stored) {
+    if (fieldType != dtVariant) return {fieldType, stored};
     if (stored.size() < 2 || stored[0] != '\0') return {dtAStr, stored};
     const TDataType type{static_cast<uint8_t>(stored[1])};
-    return {type == dtVariant ? dtAStr : type, stored.substr(2)};
+    return {type == dtVariant || KindOf(type) == vkNone ? dtAStr : type, stored.substr(2)};
   }
+  std::string Stored() const { return std::string{'\0', static_cast<char>(Type)}.append(Text); }
 };
 
 }  // namespace rynx
