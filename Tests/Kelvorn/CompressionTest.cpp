@@ -43,6 +43,6 @@ TEST(Compression, SaysWhatIsWrongWithABlock) {
   EXPECT_EQ(back, block);
   EXPECT_EQ(MessageOf([&] { CompressBlock(block, small); }), "ZLib error: target buffer may be too small");
   EXPECT_EQ(MessageOf([&] { UncompressBlock(packed, small); }), "ZLib error: target buffer may be too small");
-  packed.pop_back();
+  packed.back() ^= 1;
   EXPECT_EQ(MessageOf([&] { UncompressBlock(packed, back); }), "Error");
 }

@@ -3,6 +3,7 @@
 
 #include "Connect.h"
 #include "Engine/MyCommand.h"
+#include "Support/MessageOf.h"
 
 struct TTestConnection : rynx::TMySQLConnection {
   explicit TTestConnection(int connectionTimeout = 15) {
@@ -36,14 +37,3 @@ struct TTestDatabase {
   TTestConnection Connection;
   rynx::TMySQLCommand Command{Connection};
 };
-
-// The message that this ends with; empty for none.
-template <class TStep>
-std::string MessageOf(TStep step) {
-  try {
-    step();
-    return "";
-  } catch (const kelvorn::Exception& error) {
-    return error.Message();
-  }
-}

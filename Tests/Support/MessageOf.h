@@ -1,15 +1,16 @@
 #pragma once
 
-#include <exception>
 #include <string>
+
+#include "Base/Errors.h"
 
 // The message of the error that a call raises; empty when it raises none.
 template <class F>
 std::string MessageOf(F&& call) {
   try {
     call();
-  } catch (const std::exception& error) {
-    return error.what();
+  } catch (const kelvorn::Exception& error) {
+    return error.Message();
   }
   return {};
 }

@@ -1,6 +1,7 @@
 // Both ends of a TCP connection on loopback, for tests that play either side.
 #pragma once
 
+#include "Support/MessageOf.h"
 #include "Transport/VioTcp.h"
 
 struct TTcpPair {
@@ -26,15 +27,4 @@ inline std::string Take(rynx::TZnVio& vio, size_t count) {
 
 inline bool Put(rynx::TZnVio& vio, std::string_view text) {
   return vio.Write(kelvorn::AsBytes(text)) == text.size();
-}
-
-// The message of what an action throws; empty when it succeeds.
-template <class TAction>
-std::string MessageOf(TAction&& action) {
-  try {
-    action();
-    return {};
-  } catch (const kelvorn::Exception& error) {
-    return error.Message();
-  }
 }
