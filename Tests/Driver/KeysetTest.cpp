@@ -22,6 +22,9 @@ TEST(Keyset, GivesTheRowsOfTheQueryOrBecomesStatic) {
       "PRIMARY KEY (day, code, flags, price, name)) SELECT DATE '2024-01-01' + INTERVAL seq % 7 DAY day, "
       "CHAR(255, seq % 2 * 39, 92) code, seq * 9 flags, 1e25 + seq price, 'it''s \\\\ ü' name, seq n FROM "
       "seq_1_to_40");
+  client.Run(
+      "CREATE OR REPLACE AGGREGATE FUNCTION own_count(x INT) RETURNS INT BEGIN DECLARE n INT DEFAULT 0;"
+      "DECLARE CONTINUE HANDLER FOR NOT FOUND RETURN n; LOOP FETCH GROUP NEXT ROW; SET n = n + 1; END LOOP; END");
   const struct {
     const char* SQL;
     bool IsCarried;
@@ -38,6 +41,7 @@ TEST(Keyset, GivesTheRowsOfTheQueryOrBecomesStatic) {
       {"SELECT id, name FROM t ORDER BY 2", false},
       {"SELECT id, -id AS name FROM t ORDER BY name", false},
       {"SELECT MIN(id), MAX(name) FROM t", false},
+      {"SELECT id, own_count(id) FROM t", false},
       {"SELECT id, name FROM t UNION SELECT id, parent FROM child", false},
       {"SELECT id, ROW_NUMBER() OVER (ORDER BY id DESC) FROM t", false},
       {"SELECT * FROM (SELECT id + 1 AS id, name FROM t) t", false},

@@ -49,6 +49,7 @@ bool TSmartFetchInfo::IsFieldPrefetched(size_t field) const {
 }
 
 TMemData TSmartFetchInfo::FetchKeys(TMySQLCommand& command, size_t maxRows) const {
+  RefuseAggregate(command, source_.Query);
   const bool isGiven = !options_.KeyValuesSQL.empty();
   command.Execute(isGiven ? options_.KeyValuesSQL : GenerateSmartFetchKeyOnlySQL(source_, keptFields_));
   const std::vector<size_t> columns = SyncKeyFields(command.HasResult() ? command.Fields() : TMySqlFieldInfos());
