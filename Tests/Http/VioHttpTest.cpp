@@ -179,6 +179,19 @@ TEST(VioHttp, AWaitHasItsTimeOutAndItsPauses) {
   EXPECT_THROW(tunnel.Vio.WaitForData(-1), HttpException);
 }
 
+TEST(VioHttp, AWebServerMayBeSlowerThanOurWaitsAreLong) {
+  const auto after = [](int milliseconds) {
+    return [=](size_t, TScriptedClient& client) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
+      client.SendBytes(Ok());
+    };
+  };
+  TOpenTunnel tunnel({{'s', after(100)}, {'w', after(1200)}, {'r', Says({Ok("x")})}});
+  tunnel.Vio.SetReceiveTimeout(1);
+  EXPECT_TRUE(Put(tunnel.Vio, "x"));
+  while (!tunnel.Vio.WaitForData(5)) ASSERT_LE(tunnel.Count('s'), 1u);
+}
+
 TEST(VioHttp, ClosesAfterAFailedReadOrWriteAndNeverRepeatsIt) {
   const std::pair<std::string, const char*> cases[] = {
       {Answer("200 OK", "er:no relay"), "no relay"},

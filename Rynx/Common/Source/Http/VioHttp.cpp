@@ -25,13 +25,19 @@ constexpr int kEmptyAnswersAtEnd = 2;
 // Between questions that the script has answered with "not yet".
 class TGrowingPause {
  public:
-  void Take(const TKvCancellationToken& token, const TDeadline& deadline) {
-    token.Delay(milliseconds(Earlier(deadline, TDeadline(length_)).Left()));
+  void Begin() {
+    end_ = TDeadline(length_);
     length_ = std::min(2 * length_, 500);
+  }
+  // Waits for what is left of it. False when the deadline has passed.
+  bool SitOut(const TKvCancellationToken& token, const TDeadline& deadline) const {
+    token.Delay(milliseconds(Earlier(deadline, end_).Left()));
+    return !deadline.HasPassed();
   }
 
  private:
   int length_ = 20;
+  TDeadline end_{0};
 };
 
 // Runs the start request, which may not be answered as long as the relay lives, on a thread of its own.
@@ -101,6 +107,14 @@ class TZnVioHttp::TKeepAlive {
   kelvorn::Exception failure_;
   std::atomic<bool> hasFailed_ = false;
   kelvorn::TKvIntervalThread timer_;
+};
+
+// The question whether there is something to read. It outlasts a wait, or one who waits in steps shorter than the way
+// to the web server would never hear the answer.
+struct TZnVioHttp::TAsking {
+  std::optional<TScriptCall> Call;
+  TDeadline GivenUpAt;
+  TGrowingPause Pause;
 };
 
 TZnVioHttp::TZnVioHttp(std::shared_ptr<TZnIOHandler> ioHandler, const TZnRoute& route)
@@ -174,8 +188,8 @@ std::optional<TRelay> TZnVioHttp::TryConnect(std::exception_ptr& failure) {
     } catch (const kelvorn::Exception&) {  // not yet; why not, the start request knows better
     }
     abort_.ThrowIfCancellationRequested();
-    if (hasAnswered || deadline.HasPassed()) break;
-    pause.Take(abort_, deadline);
+    pause.Begin();
+    if (hasAnswered || !pause.SitOut(abort_, deadline)) break;
   }
   if (connector.IsFinished()) failure = connector.Failure();
   return std::nullopt;
@@ -194,6 +208,7 @@ void TZnVioHttp::Close() {
 }
 
 void TZnVioHttp::CloseRelay() {
+  asking_.reset();
   reading_.reset();
   nextByte_.reset();
   emptyAnswers_ = 0;
@@ -208,6 +223,13 @@ void TZnVioHttp::CloseRelay() {
     TScriptCall(script_, TTunnelAction::Close, kCloseTimeout).CheckResponse();
   } catch (const std::exception&) {  // without keep-alives the script gives up by itself
   }
+}
+
+// A request that times out on its way costs the tunnel, so a short receive time-out, which is meant for the server's
+// silence, does not cut it below the time that a connect may take.
+int TZnVioHttp::RequestTimeout() const {
+  if (ReceiveTimeout() <= 0) return 0;
+  return std::max(ReceiveTimeout(), ConnectionTimeout() > 0 ? ConnectionTimeout() : kUsualTimeout);
 }
 
 // Before each action of the owner. The reason of a closed tunnel stays its last error.
@@ -232,7 +254,7 @@ size_t TZnVioHttp::Write(std::span<const TByteView> parts) {
   try {
     for (TByteView rest; sent < total;) {
       const size_t size = std::min(total - sent, kLargestWrite);
-      TScriptCall call(script_, TTunnelAction::Write, ReceiveTimeout(), Deadline(), &abort_);
+      TScriptCall call(script_, TTunnelAction::Write, RequestTimeout(), Deadline(), &abort_);
       call.Request().Change().ContentLength = static_cast<int64_t>(size);
       for (size_t missing = size; missing != 0;) {
         if (rest.empty()) rest = std::exchange(parts, parts.subspan(1)).front();
@@ -273,8 +295,9 @@ size_t TZnVioHttp::Receive(void* to, size_t count, const TDeadline& patience, bo
   while (emptyAnswers_ < kEmptyAnswersAtEnd) {
     if (!reading_) {
       if (asksFirst || emptyAnswers_ != 0) AwaitRelay(patience);
+      asking_.reset();
       if (Deadline().HasPassed()) throw EStillWaiting();
-      reading_.emplace(script_, TTunnelAction::Read, ReceiveTimeout(), Deadline(), &abort_);
+      reading_.emplace(script_, TTunnelAction::Read, RequestTimeout(), Deadline(), &abort_);
       reading_->Request().AfterRetrieveHeaders = [this](TKvHttpWebRequest&) { keepAlive_->Postpone(); };
     }
     reading_->Request().SetPatience(patience);
@@ -286,17 +309,27 @@ size_t TZnVioHttp::Receive(void* to, size_t count, const TDeadline& patience, bo
   return 0;
 }
 
-// Until the script has something to read, or throws EStillWaiting. Unlike a read, this question can be given up.
+// Until the script has something to read, or throws EStillWaiting.
 void TZnVioHttp::AwaitRelay(const TDeadline& patience) {
-  for (TGrowingPause pause;; pause.Take(abort_, patience)) {
+  if (!asking_) asking_ = std::make_unique<TAsking>();
+  auto& [call, givenUpAt, pause] = *asking_;
+  for (;; pause.Begin()) {
     if (const kelvorn::Exception* failure = keepAlive_->Failure()) throw *failure;
-    if (patience.HasPassed()) throw EStillWaiting();
-    TScriptCall call(script_, TTunnelAction::Wait, kWaitTimeout, Deadline(), &abort_);
-    call.Request().SetPatience(Earlier(patience, TDeadline::OfSeconds(kWaitTimeout)));
-    try {
-      if (call.IsAnsweredOk()) return keepAlive_->Postpone();
-    } catch (const EStillWaiting&) {
+    if (!pause.SitOut(abort_, patience)) throw EStillWaiting();
+    if (!call) {
+      call.emplace(script_, TTunnelAction::Wait, kWaitTimeout, Deadline(), &abort_);
+      givenUpAt = TDeadline::OfSeconds(kWaitTimeout);
     }
+    call->Request().SetPatience(Earlier(patience, givenUpAt));
+    try {
+      if (call->IsAnsweredOk()) return keepAlive_->Postpone();
+    } catch (const EStillWaiting&) {
+      if (!givenUpAt.HasPassed()) throw;
+    } catch (...) {
+      call.reset();
+      throw;
+    }
+    call.reset();
   }
 }
 

@@ -31,12 +31,14 @@ class TZnVioHttp final : public TZnVio {
 
  private:
   class TKeepAlive;
+  struct TAsking;
 
   size_t ReadNoWait(void* to, size_t count) override;
   bool WaitForInput(int milliseconds) override;
 
   std::optional<TRelay> TryConnect(std::exception_ptr& failure);
   [[noreturn]] void RefuseConnect(const std::exception_ptr& cause);
+  int RequestTimeout() const;
   bool IsUsable();
   void Fail(const std::exception& error);
   void CloseRelay();
@@ -48,6 +50,7 @@ class TZnVioHttp final : public TZnVio {
   kelvorn::TKvCancellationToken abort_;
   kelvorn::TProcessMark process_;
   std::unique_ptr<TKeepAlive> keepAlive_;  // while the relay is open
+  std::unique_ptr<TAsking> asking_;        // until a read begins
   std::optional<TScriptCall> reading_;     // until its answer has ended
   std::optional<uint8_t> nextByte_;        // which a wait has taken from it
   int emptyAnswers_ = 0;                   // in a row
