@@ -106,6 +106,7 @@ TEST_F(AFrozenServer, LosesItsLinkToACancel) {
   IsAsked.get_future().wait();
   EXPECT_EQ(SQLCancel(statement.Handle()), SQL_ERROR);
   EXPECT_NE(execution.get(), "");
+  EXPECT_TRUE(statement.State(1) == "HY018" || statement.State(2) == "HY018" || statement.State(3) == "HY018");
 }
 
 TEST_F(AFrozenServer, LeavesTheOutcomeOfACommitUnknown) {
