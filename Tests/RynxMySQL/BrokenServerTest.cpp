@@ -174,7 +174,7 @@ TEST(BrokenServer, IsLeftWhenItIgnoresAnInterruption) {
   TConnection connection(options);
   const auto answer = connection.Query("q", 0);
   connection.SetTimeout(1);
-  answer->AllowInterruption();
+  answer->AllowInterruptionIf([] { return true; });
   EXPECT_TRUE(TimesOut([&] { answer->Close(); }));
   EXPECT_FALSE(connection.Connected());
 }

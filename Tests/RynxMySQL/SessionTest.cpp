@@ -116,7 +116,7 @@ TEST(Session, InterruptsALargeResultThatNobodyReads) {
   TConnection connection;
   const auto open = [&](const char* sql) {
     auto answer = connection.Query(sql, 0);
-    answer->AllowInterruption();
+    answer->AllowInterruptionIf([] { return true; });
     answer->Fetch();
     return answer;
   };

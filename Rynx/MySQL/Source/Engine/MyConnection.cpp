@@ -182,7 +182,10 @@ std::unique_ptr<TMySqlAnswer> TMySQLConnection::Query(std::string_view sql, TMyS
   if (verb.Is("BEGIN") || verb.Is("START") || (verb.Is("ROLLBACK") && !parser.ToLexem({"TO"}))) ForgetRollback();
   // A later statement of the same text may be one, too.
   if (answer->MoreResults() || verb.Is("USE")) isDatabaseChanged_ = true;
-  if (!answer->Fields().empty() && IsPlainSelect(text)) answer->AllowInterruption();
+  if (!answer->Fields().empty())
+    answer->AllowInterruptionIf([kept = std::string(sql), escapes = text.BackslashEscapes] {
+      return IsPlainSelect(TSQLParser(kept, escapes));
+    });
   return answer;
 }
 

@@ -122,11 +122,16 @@ void TAnswerStream::AwaitPacket(const TMySqlPatience& other) {
   }
 }
 
+bool TAnswerStream::MayInterrupt() {
+  if (changesNothing_) mayInterrupt_ = std::exchange(changesNothing_, nullptr)();
+  return mayInterrupt_;
+}
+
 void TAnswerStream::InterruptIfCostly(size_t dropped) {
   constexpr size_t kCheapToRead = 4 << 20;
   constexpr int kCheapToWait = 1000;
-  if (mayInterrupt_ && awaited_ == awRows && !moreResults_ &&
-      (dropped > kCheapToRead || !session_.login_.Net.WaitForData(kCheapToWait)))
+  if (awaited_ == awRows && !moreResults_ &&
+      (dropped > kCheapToRead || !session_.login_.Net.WaitForData(kCheapToWait)) && MayInterrupt())
     session_.Interrupt();
   session_.CheckInterruption();
 }
@@ -139,18 +144,18 @@ void TAnswerStream::Keep(const TPacketBuffer& packet) {
   spool_->Append(packet);
 }
 
-void TAnswerStream::Close(bool mayInterrupt) {
-  mayInterrupt_ = mayInterrupt;
+void TAnswerStream::Close(std::function<bool()> changesNothing) {
+  changesNothing_ = std::move(changesNothing);
   isAbandoned_ = true;
   Detach(0);
   // Whoever has cancelled a query knows why it has ended.
-  if (mayInterrupt && patience_.IsCancelled()) return;
+  if (patience_.IsCancelled() && MayInterrupt()) return;
   if (unreadError_) throw *unreadError_;
-  if (!HasEnded() && !mayInterrupt) throw EMySqlException(2013);
+  if (!HasEnded() && !MayInterrupt()) throw EMySqlException(2013);
 }
 
-void TAnswerStream::Abandon(bool mayInterrupt) noexcept {
-  mayInterrupt_ = mayInterrupt;
+void TAnswerStream::Abandon(std::function<bool()> changesNothing) noexcept {
+  changesNothing_ = std::move(changesNothing);
   isAbandoned_ = true;
   session_.ForgetMark(patience_.Cancelled);
 }

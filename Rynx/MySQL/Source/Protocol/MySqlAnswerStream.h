@@ -23,9 +23,9 @@ class TAnswerStream {
   // Keeps the text, should there be more statements in it.
   void KeepText();
   // Gives up the rest and waits until it has come; an error in it is thrown.
-  void Close(bool mayInterrupt);
+  void Close(std::function<bool()> changesNothing);
   // Gives up the rest and leaves it to the next command.
-  void Abandon(bool mayInterrupt) noexcept;
+  void Abandon(std::function<bool()> changesNothing) noexcept;
   // The owner cannot follow the answer, so nothing on this wire can be trusted any more.
   void Reject();
 
@@ -40,6 +40,7 @@ class TAnswerStream {
 
   void ReceiveFromWire(TPacketBuffer& packet, bool isOwner);
   void AwaitPacket(const TMySqlPatience& other);
+  bool MayInterrupt();
   void InterruptIfCostly(size_t dropped);
   void Keep(const TPacketBuffer& packet);
   void Step(TPacketBuffer& packet);
@@ -55,7 +56,8 @@ class TAnswerStream {
   bool moreResults_ = false;
   bool isDetached_ = false;  // the wire is another command's
   std::atomic<bool> isAbandoned_ = false;
-  std::atomic<bool> mayInterrupt_ = false;
+  std::function<bool()> changesNothing_;  // set before isAbandoned_, and read only after it
+  bool mayInterrupt_ = false;
   std::unique_ptr<TSpool> spool_;
   std::optional<EMySqlException> unreadError_;  // with which it ended while the owner was not reading
   std::string_view text_;                       // behind the last statement that got its file

@@ -63,8 +63,9 @@ class TMySqlAnswer {
 
   // Gives up all that remains. The server still sees the statements through, and an error among them is thrown.
   virtual void Close() {}
-  // The statement changes nothing: when it is given up, the server may be told to end it.
-  void AllowInterruption() { mayInterrupt_ = true; }
+  // When it is given up and the rest is costly to read, the server is told to end a statement that changes nothing.
+  // That is asked only then, in any thread, and perhaps after the answer is destroyed.
+  void AllowInterruptionIf(std::function<bool()> changesNothing) { changesNothing_ = std::move(changesNothing); }
 
  protected:
   TMySqlFieldInfos fields_;
@@ -74,7 +75,7 @@ class TMySqlAnswer {
   std::string info_;
   uint16_t warnings_ = 0;
   uint16_t status_ = 0;
-  bool mayInterrupt_ = false;
+  std::function<bool()> changesNothing_;
 };
 
 // A statement that the server has prepared, until it is destroyed.

@@ -100,14 +100,14 @@ std::unique_ptr<TMySqlAnswer> TMySqlResultSet::Open(std::shared_ptr<TMySqlSessio
 }
 
 TMySqlResultSet::~TMySqlResultSet() {
-  if (HasMore()) stream_->Abandon(mayInterrupt_);
+  if (HasMore()) stream_->Abandon(std::move(changesNothing_));
 }
 
 void TMySqlResultSet::Close() {
   if (!HasMore()) return;
   hasRows_ = false;
   status_ = 0;
-  stream_->Close(mayInterrupt_);
+  stream_->Close(std::move(changesNothing_));
 }
 
 void TMySqlResultSet::ReadResult() {
