@@ -55,3 +55,8 @@ TEST(Locale, OfTheHostProgramChangesNothing) {
 }
 
 }  // namespace
+
+// The C library's newlocale loses its copy of LOCPATH.
+extern "C" __attribute__((visibility("default"))) const char* __lsan_default_suppressions() {
+  return "leak:__argz_add_sep";
+}
