@@ -80,9 +80,11 @@ SQLRETURN Tables(SQLHSTMT handle, const TNamesIn& names, TTextIn typeList) {
     const TCatalogArguments arguments = call.ReadWithEmptyTexts(names);
     const std::optional<std::string> types = typeList.ReadOptional();
     if (const auto& [catalog, schema, table, column] = arguments; table == "") {
-      if (catalog == SQL_ALL_CATALOGS && schema == "") return call.Open(&TODBCMetaData::SQLCatalogs);
+      // Perl turns any schema into a null pointer once it has learnt that there are none.
+      const bool hasNoSchema = schema.value_or("").empty();
+      if (catalog == SQL_ALL_CATALOGS && hasNoSchema) return call.Open(&TODBCMetaData::SQLCatalogs);
       if (catalog == "" && schema == SQL_ALL_SCHEMAS) return call.Open(&TODBCMetaData::SQLSchemas);
-      if (catalog == "" && schema == "" && types == SQL_ALL_TABLE_TYPES)
+      if (catalog == "" && hasNoSchema && types == SQL_ALL_TABLE_TYPES)
         return call.Open(&TODBCMetaData::SQLTableTypes);
     }
     call.CheckEmptyTexts(arguments);
