@@ -17,8 +17,8 @@ static std::map<std::string, std::string> ReadValues(const std::string& variable
   return values;
 }
 
-static TTestServer ReadConnection() {
-  auto values = ReadValues("TEST_SERVER");
+TTestServer ReadTestServer(const std::string& variable) {
+  auto values = ReadValues(variable);
   return {values["host"], std::stoi(values["port"]), values["socket"],
           values["user"], values["password"],        values["certificates"]};
 }
@@ -28,7 +28,8 @@ std::string TTestServer::Keywords() const {
 }
 
 const TTestServer& TestServer() {
-  static const TTestServer& server = *new TTestServer(ReadConnection());  // for threads that outlive main
+  static const TTestServer& server =
+      *new TTestServer(ReadTestServer("TEST_SERVER"));  // for threads that outlive main
   return server;
 }
 

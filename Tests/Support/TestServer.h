@@ -17,6 +17,8 @@ struct TTestServer {
 
 // From the file that TEST_SERVER names. CTest sets it; a test program started by hand needs it too.
 const TTestServer& TestServer();
+// Another one, from the file that this variable of the environment names.
+TTestServer ReadTestServer(const std::string& variable);
 
 // The SSH server and the proxies on 127.0.0.1 (see peers). All take the same login.
 struct TTestPeers {
