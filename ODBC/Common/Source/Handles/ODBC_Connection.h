@@ -19,7 +19,7 @@ struct TODBCCapabilities {
   bool IsVirtualCatalogSupported = false;  // only Management Studio is shown it
   bool IsVirtualCatalogRequired = false;
   bool IsVirtualSchemaRequired = false;
-  std::string_view TableauCastVarcharReplacement;  // for a server that cannot cast to VARCHAR
+  std::string_view TableauCastVarcharReplacement = {};  // for a server that cannot cast to VARCHAR
 };
 // Of the virtual catalog, and of the virtual schema.
 constexpr char kVirtualName[] = "default";
