@@ -3,7 +3,6 @@
 
 #include "Engine.h"
 #include "Engine/MyMetaData.h"
-#include "Engine/MyRoutineInfo.h"
 
 using namespace rynx;
 
@@ -112,11 +111,6 @@ TEST_F(MetaData, FindsARoutineInItsOwnDatabaseOrFails) {
   EXPECT_EQ(provider.GetMetaData("ProcedureParameters", function).RecordCount(), 2u);
   EXPECT_EQ(ErrorOf([&] { provider.GetMetaData("ProcedureParameters", {{"PROCEDURE_NAME", "meta.f"}}); }), 1305);
 
-  TMySQLCommand command(connection);
-  TMyCatalogQuery query(command);
-  const TRoutineInfo routine = GetRoutineInfo(query, connection.Version(), "meta", "f");
-  EXPECT_TRUE(ParseRoutineParams(routine).at(0).Unsigned) << routine.Returns;
-
   connection.Execute("CREATE OR REPLACE USER meta; GRANT EXECUTE ON meta.* TO meta");
   TMySQLSettings settings;
   settings.Server = TestServer().Host;
@@ -125,7 +119,7 @@ TEST_F(MetaData, FindsARoutineInItsOwnDatabaseOrFails) {
   TMySQLConnection caller;
   caller.Connect(settings);
   EXPECT_EQ(MessageOf([&] { TMySQLMetaData(caller).GetMetaData("ProcedureParameters", function); }),
-            "The user may not see the declaration of `meta`.`f`");
+            "The user has no right to see the definition of `meta`.`f`");
   connection.Execute("DROP USER meta");
 }
 

@@ -4,7 +4,7 @@
 #include <set>
 
 #include "Engine/MyDialect.h"
-#include "Engine/MyRoutineInfo.h"
+#include "Engine/MyRoutines.h"
 
 namespace rynx {
 namespace {
@@ -233,10 +233,10 @@ TCatalogRows TMySQLMetaData::GetProcedureParameters(const TRestrictions& restric
   if (IsOldServer()) return {};
   const std::string schema = SchemaOf(restrictions, "PROCEDURE_SCHEMA"),
                     name = RequiredName(restrictions, "PROCEDURE_NAME");
-  const TRoutineInfo routine = GetRoutineInfo(query_, version_, schema, name);
+  const TRoutineInfo routine = GetRoutineInfo(command_, QuoteName(TObjectName{schema, name}), {.Server = version_});
   TCatalogRows rows;
   int position = routine.IsFunction ? 0 : 1;
-  for (const TParamInfo& info : ParseRoutineParams(routine)) {
+  for (const TParamInfo& info : ParseRoutineParams(routine, nullptr)) {
     const char* const direction = info.Direction == pdInput         ? "IN"
                                   : info.Direction == pdInputOutput ? "IN/OUT"
                                                                     : "OUT";

@@ -86,16 +86,21 @@ void Expect(bool holds, const TSQLParser& parser, const TParamInfo& param) {
   if (!holds) throw Exception(Format("%s in %s, Name = %s", parser.Token().Text, parser.Text(), param.Name));
 }
 
-// Under ANSI_QUOTES a name stands in double quotes.
+void ReadDirection(TSQLParser& parser, TParamInfo& param) {
+  for (bool isIn = false; IsKeyword(parser, {"IN", "OUT", "INOUT"}); parser.GetNext()) {
+    isIn |= !parser.Token().Is("OUT");
+    if (!parser.Token().Is("IN")) param.Direction = isIn ? pdInputOutput : pdOutput;
+  }
+}
+
+// Under ANSI_QUOTES a name stands in double quotes. In the mode ORACLE the direction follows it, and may be IN OUT.
 void ReadName(TSQLParser& parser, TParamInfo& param) {
   const TSQLToken& token = parser.Token();
-  if (IsKeyword(parser, {"IN", "OUT", "INOUT"})) {
-    param.Direction = token.Is("IN") ? pdInput : token.Is("OUT") ? pdOutput : pdInputOutput;
-    parser.GetNext();
-  }
+  ReadDirection(parser, param);
   Expect(token.Kind == tkWord || token.Kind == tkQuotedName || token.Kind == tkString, parser, param);
   param.Name = UnquoteName(token.Text);
   parser.GetNext();
+  ReadDirection(parser, param);
 }
 
 // Reads up to the comma behind the type, or to the end.
@@ -121,13 +126,17 @@ void ReadType(TSQLParser& parser, TParamInfo& param) {
 // CREATE ... PROCEDURE name(parameters) body, or CREATE ... FUNCTION name(parameters) RETURNS type body.
 void ReadCreationText(std::string_view text, TRoutineInfo& info) {
   TSQLParser parser(text, info.BackslashEscapes);
-  parser.ToLexem("(");
-  size_t start = parser.Token().EndPosition();
-  parser.ToLexem({")"});
-  info.ParamList = text.substr(start, parser.Token().Position - start);
-  if (!info.IsFunction || !parser.GetNext() || !parser.GetNext()) return;
+  parser.ToLexem({"PROCEDURE", "FUNCTION"});
+  parser.GetNext();  // the name; in the mode ORACLE no brackets need follow
+  if (parser.GetNext() && parser.Token().Is("(")) {
+    const size_t start = parser.Token().EndPosition();
+    parser.ToLexem({")"});
+    info.ParamList = text.substr(start, parser.Token().Position - start);
+    parser.GetNext();
+  }
+  if (!info.IsFunction || !parser.GetNext()) return;
 
-  start = parser.Token().Position;
+  const size_t start = parser.Token().Position;
   if (parser.GetNext() && parser.Token().Is("(") && parser.ToLexem({")"})) parser.GetNext();
   while (IsKeyword(parser, {"UNSIGNED", "ZEROFILL"})) parser.GetNext();
   info.Returns = text.substr(start, parser.PreviousEnd() - start);
@@ -228,12 +237,16 @@ TParamInfos ParseRoutineParams(TSQLParser text, bool isResult, const TRoutineOpt
   return params;
 }
 
+TParamInfos ParseRoutineParams(const TRoutineInfo& info, const TRoutineOptions* options) {
+  TParamInfos params = ParseRoutineParams(TSQLParser(info.Returns), true, options);
+  for (TParamInfo& param : ParseRoutineParams(TSQLParser(info.ParamList, info.BackslashEscapes), false, options))
+    params.push_back(std::move(param));
+  return params;
+}
+
 TProcCall CreateProcCall(TMySQLCommand& command, std::string_view name, const TRoutineOptions& options) {
   const TRoutineInfo info = GetRoutineInfo(command, name, options);
-  TParamInfos params = ParseRoutineParams(TSQLParser(info.Returns), true, &options);
-  for (TParamInfo& param : ParseRoutineParams(TSQLParser(info.ParamList, info.BackslashEscapes), false, &options))
-    params.push_back(std::move(param));
-  return CreateProcCallByParams(name, info.IsFunction, std::move(params), options.QuoteNames);
+  return CreateProcCallByParams(name, info.IsFunction, ParseRoutineParams(info, &options), options.QuoteNames);
 }
 
 TProcCall CreateProcCallByParams(std::string_view name, bool isFunction, TParamInfos params, bool quoteNames) {

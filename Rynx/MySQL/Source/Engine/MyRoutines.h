@@ -39,6 +39,8 @@ using TParamInfos = std::vector<TParamInfo>;
 // Reads a ParamList, or a Returns as the parameter "Result". Data types are found where options are given, and a type
 // that the driver does not know is an error then.
 TParamInfos ParseRoutineParams(TSQLParser text, bool isResult, const TRoutineOptions* options);
+// Both of them, the result first.
+TParamInfos ParseRoutineParams(const TRoutineInfo& info, const TRoutineOptions* options);
 
 // Outputs pass through variables, which a query reads at the end. The markers are those of the parameters that go
 // both ways, then those of the inputs.
