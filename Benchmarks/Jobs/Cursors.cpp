@@ -37,15 +37,16 @@ void OpenBoth() {
   many = std::make_unique<TStaticCursor>(kMillionRows);
 }
 
-// To a row by its number, then by its bookmark to the one before.
-void Walk(TStaticCursor& cursor, SQLLEN rows) {
+// To a row by its number, then by its bookmark to the one before; among so many places, spread evenly over the rows.
+// Few places fit the processor's caches, and show what the driver does; with many it waits for memory.
+void Walk(TStaticCursor& cursor, SQLLEN rows, SQLLEN places) {
   SQLINTEGER number = 0;
   BOOKMARK bookmark = 0;
   cursor.Check(SQLBindCol(cursor.Statement, 0, SQL_C_VARBOOKMARK, &bookmark, sizeof bookmark, nullptr));
   cursor.Check(SQLBindCol(cursor.Statement, 1, SQL_C_SLONG, &number, 0, nullptr));
   SQLSetStmtAttr(cursor.Statement, SQL_ATTR_FETCH_BOOKMARK_PTR, &bookmark, 0);
   for (SQLLEN step = 0; step < 500'000; ++step) {
-    cursor.Check(SQLFetchScroll(cursor.Statement, SQL_FETCH_ABSOLUTE, 1 + step * 611'953 % rows));
+    cursor.Check(SQLFetchScroll(cursor.Statement, SQL_FETCH_ABSOLUTE, 1 + step * 611'953 % places * (rows / places)));
     cursor.Check(SQLFetchScroll(cursor.Statement, SQL_FETCH_BOOKMARK, -1));
     checksum += static_cast<uint64_t>(number);
   }
@@ -99,7 +100,9 @@ void AddDriver() {
 
 const TJobs kJobs = {
     {"static", "a static cursor over a million rows", StoreLibrary, StoreDriver, MakeMillion},
-    {"steps", "a million steps: in 1,000 rows, in a million", [] { Walk(*few, kFew); }, [] { Walk(*many, kMany); },
+    {"steps", "steps to 1,000 rows: of 1,000, of a million", [] { Walk(*few, kFew, kFew); },
+     [] { Walk(*many, kMany, kFew); }, OpenBoth},
+    {"jumps", "the same, to any of the million", [] { Walk(*few, kFew, kFew); }, [] { Walk(*many, kMany, kMany); },
      OpenBoth},
     {"bulk", "10,000 rows added with SQLBulkOperations", AddLibrary, AddDriver},
 };

@@ -1,6 +1,7 @@
 // SQLFetch, SQLFetchScroll, SQLExtendedFetch, SQLGetData, SQLMoreResults, SQLCloseCursor, SQLFreeStmt, cursor names
 #include "Api/ODBC_Call.h"
 #include "Handles/ODBC_Connection.h"
+#include "Statement/ODBC_Bookmarks.h"
 
 using namespace odbc;
 
@@ -41,12 +42,17 @@ SQLRETURN SQL_API SQLGetData(SQLHSTMT handle, SQLUSMALLINT column, SQLSMALLINT c
     statement.CheckState(TStates(ssInactive, ssNeedParamData, ssNeedColumnData),
                          TStates(ssSqlParsed, ssPrepared, ssBoundParams, ssExecuted, ssBoundColumns, ssFetched));
     const bool isOutput = statement.State() == ssParamDataAvailable;
-    const bool hasBookmark = !isOutput && statement.UseBookmarks != ubOff;
-    if ((column == 0 && !hasBookmark) || column > statement.IRD().Count()) throw EODBCError(ss07009);
+    if (column == 0 ? isOutput || statement.UseBookmarks == ubOff : column > statement.IRD().Count())
+      throw EODBCError(ss07009);
     if (!buffer) throw EODBCError(ssHY009);
     if (capacity < 0) throw EODBCError(ssHY090);
-    if (!isOutput) return statement.Cursor().GetData(column, cType, buffer, capacity, length);
-    return statement.Rowset().GetData(statement.Execution().Outputs(), column, cType, buffer, capacity, length);
+    if (column == 0) {
+      statement.Diagnostics().Check(WriteBookmark(statement.Cursor().CurrentItem(), cType, capacity, buffer, length));
+      return statement.Diagnostics().ReturnCode();
+    }
+    const rynx::TRowValues values = isOutput ? statement.Execution().Outputs()
+                                             : statement.RecordSet().GetRecord(statement.Cursor().CurrentItem());
+    return statement.Rowset().GetData(values, column, cType, buffer, capacity, length);
   });
 }
 

@@ -123,23 +123,8 @@ void TODBCCursor::SetToPosition(SQLULEN row) {
   statement_.Rowset().LeaveRow();
 }
 
-TItem TODBCCursor::CurrentItem() const {
-  if (current_ >= rows_.size()) throw EODBCError(ss24000);
-  if (!rows_[current_].IsThere()) throw EODBCError(ssHY109);
-  return rows_[current_].Item;
-}
-
 SQLULEN TODBCCursor::GetPosition() const {
   return records_.RecordNoOf(CurrentItem());
-}
-
-SQLRETURN TODBCCursor::GetData(SQLUSMALLINT column, SQLSMALLINT cType, SQLPOINTER buffer, SQLLEN capacity,
-                               SQLLEN* length) {
-  const TItem item = CurrentItem();
-  if (column > 0)
-    return statement_.Rowset().GetData(records_.GetRecord(item), column, cType, buffer, capacity, length);
-  statement_.Diagnostics().Check(WriteBookmark(item, cType, capacity, buffer, length));
-  return statement_.Diagnostics().ReturnCode();
 }
 
 }  // namespace odbc

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "Engine/MyRecordSet.h"
+#include "Handles/ODBC_Errors.h"
 #include "Statement/ODBC_Scroll.h"
 
 namespace odbc {
@@ -29,10 +30,14 @@ class TODBCCursor {
 
   // Makes a row the current one. Throws HY109 when it is not there.
   void SetToPosition(SQLULEN row);
-  // The current row's number in the result, counted from 1. Throws 24000 when there is none.
+  // The current row's number in the result, counted from 1.
   SQLULEN GetPosition() const;
-  // Reads a column of the current row, or with 0 its bookmark.
-  SQLRETURN GetData(SQLUSMALLINT column, SQLSMALLINT cType, SQLPOINTER buffer, SQLLEN capacity, SQLLEN* length);
+  // Throws 24000 when there is no current row, and HY109 when it is gone.
+  rynx::TItem CurrentItem() const {
+    if (current_ >= rows_.size()) throw EODBCError(ss24000);
+    if (!rows_[current_].IsThere()) throw EODBCError(ssHY109);
+    return rows_[current_].Item;
+  }
 
   // For the operations that change rows. The size and the status array are those of the function that fetched last.
   std::vector<TRowStatus>& Rows() { return rows_; }
@@ -48,8 +53,6 @@ class TODBCCursor {
   rynx::TItem BookmarkOf(const TScroll& scroll) const;
   // Answers the row's status.
   SQLUSMALLINT Deliver(rynx::TItem item, rynx::TRowValues values, SQLULEN row);
-  // Throws 24000 or HY109.
-  rynx::TItem CurrentItem() const;
 
   TODBCStatement& statement_;
   rynx::TMySQLRecordSet& records_;

@@ -16,7 +16,7 @@ SQLRETURN TODBCRowset::GetData(std::span<const rynx::TWireValue> values, SQLUSMA
   // The same column goes on where the last call stopped, and ends with its value. Another type begins again.
   if (getData_.Column == number && getData_.IsReturned) return SQL_NO_DATA;
   if (getData_.Column != number || getData_.CType != type.CType) getData_ = {number, type.CType};
-  getDataReaders_.resize(statement_.Fields().size());
+  if (getDataReaders_.empty()) getDataReaders_.resize(statement_.Fields().size());
   auto& [readType, reader] = getDataReaders_[number - 1u];
   if (readType != type) {
     const rynx::TMySQLFieldDesc& field = statement_.Fields()[number - 1u];

@@ -57,19 +57,19 @@ void TODBCRowset::Close() {
 
 TSQLState TBoundColumn::Convert(const TWireValue& value, SQLULEN row, SQLLEN offset) {
   void* const data = Buffer.DataOf(row, offset);
-  void* const indicator = Buffer.IndicatorOf(row, offset);
   if (value.IsNull()) {
+    void* const indicator = Buffer.IndicatorOf(row, offset);
     if (!indicator) return ss22002;
     Reader.Terminate(data, Capacity);
     Store<SQLLEN>(indicator, SQL_NULL_DATA);
     return ssSuccess;
   }
   SQLLEN length = 0;
-  const TSQLState state = StateOf(Reader.Read(value, data, Capacity, length));
-  // Mostly both pointers name the same variable: the length, written last, is what it keeps.
-  if (indicator) Store<SQLLEN>(indicator, 0);
+  const rynx::TConvertStatus status = Reader.Read(value, data, Capacity, length);
+  // Mostly both pointers name the same variable, which keeps the length.
+  if (Buffer.Indicator != Buffer.Length && Buffer.Indicator) Store<SQLLEN>(Buffer.IndicatorOf(row, offset), 0);
   if (void* const lengthTo = Buffer.LengthOf(row, offset)) Store<SQLLEN>(lengthTo, length);
-  return state;
+  return status == rynx::csSuccess ? ssSuccess : StateOf(status);
 }
 
 }  // namespace odbc

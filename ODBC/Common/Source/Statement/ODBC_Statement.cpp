@@ -28,11 +28,6 @@ TODBCConnection& TODBCStatement::Connection() const {
   return static_cast<TODBCConnection&>(*Parent());
 }
 
-void TODBCStatement::CheckState(TStates outOfSequence, TStates wrongCursor) const {
-  if (outOfSequence.Has(state_)) throw EODBCError(ssHY010);
-  if (wrongCursor.Has(state_)) throw EODBCError(ss24000);
-}
-
 void TODBCStatement::SetSQL(std::string sql) {
   Close();
   state_ = ssInactive;

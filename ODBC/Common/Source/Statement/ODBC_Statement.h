@@ -60,7 +60,10 @@ class TODBCStatement : public TODBCObject {
   TStatementState State() const { return state_; }
   void SetState(TStatementState state) { state_ = state; }
   // Throws HY010 or 24000 when the function may not be called now.
-  void CheckState(TStates outOfSequence, TStates wrongCursor) const;
+  void CheckState(TStates outOfSequence, TStates wrongCursor) const {
+    if (outOfSequence.Has(state_)) throw EODBCError(ssHY010);
+    if (wrongCursor.Has(state_)) throw EODBCError(ss24000);
+  }
 
   // The descriptors in use. Explicit ones may stand in for the ARD and the APD; nullptr brings back the implicit one.
   TAppDescriptors& ARD() { return *ard_; }

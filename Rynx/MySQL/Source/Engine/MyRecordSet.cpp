@@ -138,15 +138,13 @@ TWireValue TMySQLRecordSet::GetField(TItem item, size_t field) {
   return row[field];
 }
 
-TRowValues TMySQLRecordSet::GetRecord(TItem item) {
+TRowValues TMySQLRecordSet::FindRecord(TItem item) {
   if (smartFetch_) {
     CheckFetched(item, FetchRows);
     if (!data_->IsLoaded(item)) return {};
   }
   if (data_) return ValuesOf(item, data_->GetRecord(item));
-  if (item < firstKept_) return {};
-  if (item - firstKept_ < kept_.size()) return ValuesOf(item, &kept_[item - firstKept_]);
-  return item == rowsRead_ && !isFetched_ ? command_.Row() : TRowValues();
+  return ValuesOf(item, item - firstKept_ < kept_.size() ? &kept_[item - firstKept_] : nullptr);
 }
 
 TRowValues TMySQLRecordSet::ValuesOf(TItem item, const TRecord* record) {

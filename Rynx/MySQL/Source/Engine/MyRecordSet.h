@@ -79,7 +79,7 @@ class TMySQLRecordSet {
   TRowValues Row() { return data_ ? GetRecord(CurrentItem()) : command_.Row(); }
 
   // Neither moves the position. The number in the result counts from 1, and is 0 for a row that is gone.
-  TRowValues GetRecord(TItem item);
+  TRowValues GetRecord(TItem item) { return IsAtCommand(item) ? command_.Row() : FindRecord(item); }
   size_t RecordNoOf(TItem item);
   // One value of a row that is there.
   TWireValue GetField(TItem item, size_t field);
@@ -110,6 +110,11 @@ class TMySQLRecordSet {
     if (kept_.size() < toKeep_) kept_.emplace_back(command_.Row());
     return true;
   }
+  // Whether it is the row that has streamed in last, and no copy of it counts.
+  bool IsAtCommand(TItem item) const {
+    return !data_ && item == rowsRead_ && !isFetched_ && item >= firstKept_ + kept_.size();
+  }
+  TRowValues FindRecord(TItem item);
   bool FetchBlock(TMemData& data);
   TRowValues ValuesOf(TItem item, const TRecord* record);
   TGeneratorSource Source();
