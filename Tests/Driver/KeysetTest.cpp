@@ -25,6 +25,11 @@ TEST(Keyset, GivesTheRowsOfTheQueryOrBecomesStatic) {
   client.Run(
       "CREATE OR REPLACE AGGREGATE FUNCTION own_count(x INT) RETURNS INT BEGIN DECLARE n INT DEFAULT 0;"
       "DECLARE CONTINUE HANDLER FOR NOT FOUND RETURN n; LOOP FETCH GROUP NEXT ROW; SET n = n + 1; END LOOP; END");
+  client.Run(
+      "CREATE TEMPORARY TABLE kinds (id INT PRIMARY KEY, e ENUM('a','b') DEFAULT 'b', s SET('a') DEFAULT 'a', "
+      "b BIT(9) DEFAULT 260, t TINYTEXT DEFAULT 't', y YEAR DEFAULT 2024, m MEDIUMINT DEFAULT 1, c CHAR(3) DEFAULT "
+      "'c', "
+      "j JSON DEFAULT '1', v VARCHAR(9000) DEFAULT 'v', w TIMESTAMP(2) DEFAULT NOW()) SELECT seq id FROM seq_1_to_3");
   const struct {
     const char* SQL;
     bool IsCarried;
@@ -34,6 +39,9 @@ TEST(Keyset, GivesTheRowsOfTheQueryOrBecomesStatic) {
       {"SELECT x.id AS k, UPPER(name), id + 1 FROM t x ORDER BY note; ", true},
       {"SELECT c.id, t.name FROM child c JOIN t ON t.id = c.parent ORDER BY t.name, c.id", true},
       {"SELECT n, odd.* FROM odd", true},
+      {"SELECT k.*, t.note FROM kinds k JOIN t USING (id) ORDER BY CONCAT(t.name, k.c)", true},
+      {"SELECT SQL_BUFFER_RESULT * FROM kinds", true},
+      {"SELECT 1, engine FROM information_schema.engines", false},
       {"SELECT t.id, c.id FROM t JOIN child c ON t.id = c.parent ORDER BY c.id", false},
       {"SELECT * FROM loose", false},
       {"SELECT n, day FROM odd", false},

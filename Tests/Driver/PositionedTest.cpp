@@ -231,6 +231,51 @@ TEST(Changes, StoresValuesAsTheServerDoes) {
   }
 }
 
+TEST(Changes, AreRefusedOnAReadOnlyConnection) {
+  const TClient owner;
+  owner.Run("CREATE OR REPLACE TABLE positioned_guarded (id INT PRIMARY KEY, name TEXT) SELECT 1 id");
+  const TClient client("ReadOnly=true");
+  TCursor cursor(client, SQL_CURSOR_KEYSET_DRIVEN, 1, "SELECT id, name FROM positioned_guarded");
+  EXPECT_EQ(cursor.Scroll(SQL_FETCH_FIRST), TIds{1});
+  for (int time = 0; time < 2; ++time)  // as text, and prepared
+    EXPECT_EQ(FailureOf([&] { cursor.SetPos(1, SQL_DELETE); }), "HY000");
+  EXPECT_EQ(owner.Ask("SELECT id FROM positioned_guarded").size(), 1u);
+}
+
+TEST(Changes, EndWithTheRowWhoseTimeHasPassed) {
+  TClient owner;
+  owner.Run(
+      "CREATE OR REPLACE TABLE positioned_locked (id INT PRIMARY KEY, name TEXT) SELECT seq id FROM seq_1_to_3");
+  const TClient client;
+  TCursor cursor(client, SQL_CURSOR_STATIC, 3, "SELECT id, name FROM positioned_locked");
+  cursor.Scroll(SQL_FETCH_FIRST);
+  owner.SetAutoCommit(false);
+  owner.Run("SELECT * FROM positioned_locked WHERE id = 1 FOR UPDATE");
+  cursor.Set(SQL_ATTR_QUERY_TIMEOUT, 1);
+  EXPECT_EQ(FailureOf([&] { cursor.SetPos(0, SQL_DELETE); }), "HYT00");
+  EXPECT_EQ(cursor.Statuses(3), TStatuses(3, kError));
+  EXPECT_EQ(client.Ask("SELECT id FROM positioned_locked").size(), 3u);
+}
+
+TEST(Changes, GoThroughViewsAndComeInTheTypesThatWereFetched) {
+  const TClient client;
+  client.Run("CREATE OR REPLACE TABLE positioned_base (n INT UNSIGNED, name VARCHAR(3), price DECIMAL(5,2))");
+  client.Run("INSERT INTO positioned_base VALUES (4000000000, 'äö€', 1.5)");
+  client.Run("CREATE OR REPLACE VIEW positioned_view AS SELECT n AS number, name, price FROM positioned_base");
+  TCursor cursor(client, SQL_CURSOR_STATIC, 1, "SELECT * FROM positioned_view");
+  char16_t name[4];
+  char price[8];
+  cursor.Check(SQLBindCol(cursor.Handle(), 1, SQL_C_DEFAULT, cursor.Id, 0, nullptr));
+  cursor.Check(SQLBindCol(cursor.Handle(), 2, SQL_C_WCHAR, name, sizeof name, cursor.NameLength));
+  cursor.Check(SQLBindCol(cursor.Handle(), 3, SQL_C_DEFAULT, price, sizeof price, nullptr));
+  cursor.Scroll(SQL_FETCH_FIRST);
+  ++cursor.Id[0];
+  name[0] = u'ü';
+  price[0] = '2';
+  EXPECT_EQ(cursor.SetPos(1, SQL_UPDATE), SQL_SUCCESS);
+  EXPECT_EQ(client.Ask("SELECT * FROM positioned_base"), (TTextRows{{"4000000001", "üö€", "2.50"}}));
+}
+
 TEST(Changes, CountsByTheRowsetOfExtendedFetch) {
   const TTableClient client(4);
   TCursor cursor(client, SQL_CURSOR_STATIC, 1);
