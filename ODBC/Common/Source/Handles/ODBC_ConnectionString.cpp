@@ -22,8 +22,11 @@ void ReadBehavior(std::string_view text, S& settings) {
 }
 
 // A note for whoever looks after the data source.
-constexpr TKeyword<S> kDescription = {
-    {propDescription, {"Description"}}, [](std::string_view, S&) {}, [](const S&) { return std::string(); }};
+constexpr TKeyword<S> kDescription = {{propDescription, {"Description"}},
+                                      [](std::string_view, S&) {},
+                                      [](const S&) { return std::string(); },
+                                      kNoEffect,
+                                      [](S&) { return Variant(std::string()); }};
 
 constexpr TKeyword<S> kKeywords[] = {
     Keyword<&S::Driver>(propDriver, "DRIVER"),

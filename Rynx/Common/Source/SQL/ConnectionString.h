@@ -11,7 +11,7 @@
 
 #include "Base/Errors.h"
 #include "Base/Text.h"
-#include "SQL/PropertyCodes.h"
+#include "SQL/Properties.h"
 #include "SQL/ScrambledPassword.h"
 
 namespace rynx {
@@ -101,26 +101,23 @@ template <class TSettings>
 struct TKeyword : TConnectionStringParam {
   void (*Read)(std::string_view text, TSettings& settings);
   std::string (*Write)(const TSettings& settings);
+  // A table of keywords is a table of properties too. A password is in the clear there.
+  decltype(TProperty<TSettings>::Set) Set;
+  decltype(TProperty<TSettings>::Get) Get;
 };
-
-// The setting that a path of members leads to.
-template <auto... Members>
-constexpr auto& SettingAt(auto& settings) {
-  return (settings.*....*Members);
-}
-
-template <class TSettings, class TMember>
-TSettings OwnerOf(TMember TSettings::*);
 
 // A row of a keyword table, for the setting at the end of the path: <&TMySettings::SSL, &TSSLOptions::CA>.
 template <auto First, auto... Rest>
 constexpr auto Keyword(TPropertyCode code, auto... names) {
   using TSettings = decltype(OwnerOf(First));
   using TValue = std::remove_reference_t<decltype(SettingAt<First, Rest...>(std::declval<TSettings&>()))>;
+  const auto property = Property<First, Rest...>(code);
   TKeyword<TSettings> keyword{
       {code, {names...}},
       [](std::string_view text, TSettings& settings) { ReadValue(text, SettingAt<First, Rest...>(settings)); },
-      [](const TSettings& settings) { return WriteValue(SettingAt<First, Rest...>(settings)); }};
+      [](const TSettings& settings) { return WriteValue(SettingAt<First, Rest...>(settings)); },
+      property.Set,
+      property.Get};
   if constexpr (std::is_integral_v<TValue>) keyword.Kind = std::is_same_v<TValue, bool> ? kkBoolean : kkInteger;
   if constexpr (std::is_enum_v<TValue>) {
     keyword.Kind = kkChoice;
@@ -136,15 +133,15 @@ constexpr auto SecurityKeyword(TPropertyCode code, auto... names) {
   return keyword;
 }
 
-template <auto First, auto... Rest>
+template <auto... Members>
 constexpr auto PasswordKeyword(TPropertyCode code, auto... names) {
-  using TSettings = decltype(OwnerOf(First));
-  return TKeyword<TSettings>{
-      {code, {names...}, kkPassword},
-      [](std::string_view text, TSettings& settings) {
-        SettingAt<First, Rest...>(settings) = UnscramblePassword(text);
-      },
-      [](const TSettings& settings) { return ScramblePassword(SettingAt<First, Rest...>(settings)); }};
+  auto keyword = Keyword<Members...>(code, names...);
+  keyword.Kind = kkPassword;
+  keyword.Read = [](std::string_view text, auto& settings) {
+    SettingAt<Members...>(settings) = UnscramblePassword(text);
+  };
+  keyword.Write = [](const auto& settings) { return ScramblePassword(SettingAt<Members...>(settings)); };
+  return keyword;
 }
 
 // The same row, for a keyword whose values have rules of their own.
