@@ -1,10 +1,41 @@
 #include "Transport/VioSsh.h"
 
+#include "Transport/VioTcp.h"
+
 namespace rynx {
+namespace {
+
+// Without a terminal, an SSH server holds a short packet back until the one before is acknowledged, which our system
+// puts off for 40 ms. So when we need more than has come, and have nothing to send, we acknowledge at once.
+kelvorn::TKvLink Acknowledging(kelvorn::TKvLink link, TZnVioTcp* tcp) {
+  if (!tcp) return link;
+  const auto isDue = std::make_shared<bool>(false);
+  const auto acknowledge = [=] {
+    if (std::exchange(*isDue, false)) tcp->AcknowledgeNow();
+  };
+  return {.Receive =
+              [=](void* to, size_t count) {
+                acknowledge();
+                *isDue = true;
+                return link.Receive(to, count);
+              },
+          .Send =
+              [=](TByteView bytes) {
+                *isDue = false;
+                return link.Send(bytes);
+              },
+          .WaitForData =
+              [=](int milliseconds) {
+                acknowledge();
+                return link.WaitForData(milliseconds);
+              }};
+}
+
+}  // namespace
 
 void TZnVioSsh::Open() {
   try {
-    client_.emplace(Link(), options_());
+    client_.emplace(Acknowledging(Link(), dynamic_cast<TZnVioTcp*>(&Below())), options_());
     channel_.emplace(*client_, destHost_, destPort_);
   } catch (const kelvorn::EKvError&) {
     if (!LastError().empty() && !TimedOut()) throw SocketException(LastError(), LastErrorCode());

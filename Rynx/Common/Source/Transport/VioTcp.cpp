@@ -101,6 +101,10 @@ void TZnVioTcp::ShutDown(int how) {
   if (Connected()) shutdown(GetSocket(), how);
 }
 
+void TZnVioTcp::AcknowledgeNow() {
+  TrySetOption(IPPROTO_TCP, TCP_QUICKACK, 1);
+}
+
 void TZnVioTcp::Bind() {
   if (!TryBind()) throw SocketException(LastError(), LastErrorCode());
 }

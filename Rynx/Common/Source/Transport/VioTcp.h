@@ -36,6 +36,8 @@ class TZnVioTcp : public TZnVioSocket {
   bool TryConnect();
   // SHUT_RD, SHUT_WR or SHUT_RDWR.
   void ShutDown(int how);
+  // The system puts off acknowledging what has come, in the hope of an answer to go with it. This ends that wait.
+  void AcknowledgeNow();
 
   // The listening side. Port 0 lets the system choose one; WaitForData tells whether a client is waiting.
   struct TAccepted {
