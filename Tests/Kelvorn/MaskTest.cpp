@@ -3,18 +3,9 @@
 #include <gtest/gtest.h>
 
 #include "Support/MessageOf.h"
+#include "Support/Repeated.h"
 
 using namespace kelvorn;
-
-namespace {
-
-std::string Repeated(std::string_view text, int count) {
-  std::string all;
-  while (count-- > 0) all += text;
-  return all;
-}
-
-}  // namespace
 
 TEST(Mask, MatchesWholeTexts) {
   const struct {

@@ -52,3 +52,23 @@ TEST(FieldDesc, IsFoundByItsNameFirst) {
     EXPECT_EQ(error.Message(), "Field Size not found");
   }
 }
+
+TEST(FieldDesc, IsFoundBeforeTheAttributesOfObjects) {
+  TFieldDescs fields(3);
+  fields[0].Name = fields[2].Name = "É";
+  fields[0].ParentField = 1;
+  fields[1].ActualFieldNo = 7;
+  EXPECT_EQ(FindField(fields, "é"), 2u);
+  fields.pop_back();
+  EXPECT_EQ(FindField(fields, "é"), 0u);
+  EXPECT_EQ(FieldByActualFieldNo(fields, 7), 1u);
+}
+
+TEST(FieldDesc, KnowsEqualTypes) {
+  const auto field = [](TDataType type, uint32_t length) { return TFieldDesc{"", "", type, length}; };
+  EXPECT_TRUE(IsEqualDataType(field(dtAStr, 1), field(dtAStr, 2)));
+  EXPECT_FALSE(IsEqualDataType(field(dtBytes, 1), field(dtBytes, 2)));
+  EXPECT_FALSE(IsEqualDataType(field(dtMemo, 1), field(dtMemo, 1)));
+  EXPECT_TRUE(HasFields({field(dtAStr, 1), field(dtMemo, 0)}, {dtBlob, dtMemo}));
+  EXPECT_FALSE(HasFields({field(dtAStr, 1)}, {dtBlob, dtMemo}));
+}

@@ -6,35 +6,15 @@
 #include <random>
 
 #include "Base/Errors.h"
-#include "Support/MessageOf.h"
+#include "StoredRows.h"
 
 using namespace rynx;
 using namespace std::string_literals;
 
 namespace {
 
-using TValues = std::vector<std::optional<std::string>>;
-
-TRecord Record(const TValues& values) {
-  return TRecord(std::vector<TWireValue>(values.begin(), values.end()));
-}
-
-TValues ValuesOf(const TRecord& record) {
-  TValues values;
-  for (const TWireValue& value : record.Values())
-    values.push_back(value.IsNull() ? std::nullopt : std::optional(std::string(value.Text())));
-  return values;
-}
-
 TFieldDescs Fields() {
-  TFieldDescs fields(3);
-  fields[0].Name = "ID";
-  fields[0].DataType = dtInt32;
-  fields[1].Name = "Order Date";
-  fields[1].DataType = dtODBCDate;
-  fields[2].Name = "NAME";
-  fields[2].DataType = dtAStr;
-  return fields;
+  return {Field("ID", dtInt32), Field("Order Date", dtODBCDate), Field("NAME", dtAStr)};
 }
 
 // The same rows in a plain list.
@@ -206,13 +186,16 @@ TEST(MemData, ReadsSortTexts) {
       {"NAME DESC; ID", "2-a 0+a "},
       {"[Order Date] CIS, name bin asc;", "1+i 2+b "},
       {"'Order Date' DESC CS;\"ID\"", "1-a 0+a "},
+      {"[No #1], [O'Neil /* a)] DESC, Year", "3+a 4-a 5+a "},
       {"Size", "Field Size not found"},
   };
   const char* const bad[] = {"NAME DESC ASC", "NAME CS BIN", "NAME FOO", "NAME 'ID'", "NAME; ; ID", "[NAME", "''"};
-  const auto show = [](std::string_view text) {
+  TFieldDescs fields = Fields();
+  for (const char* name : {"No #1", "O'Neil /* a)", "year"}) fields.push_back(Field(name, dtAStr));
+  const auto show = [&fields](std::string_view text) {
     std::string shown;
     try {
-      for (const TSortColumn& column : ParseIndexFieldNames(text, Fields())) {
+      for (const TSortColumn& column : ParseIndexFieldNames(text, fields)) {
         shown += std::to_string(column.Field) + (column.DescendingOrder ? '-' : '+');
         shown += "aib"[static_cast<int>(column.SortType)];
         shown += ' ';
@@ -239,4 +222,119 @@ TEST(MemData, SortsTextsInThreeWays) {
   EXPECT_EQ(sorted("NAME CIS"), "aAbBCc");
   EXPECT_EQ(sorted("NAME BIN DESC"), "cbaCBA");
   EXPECT_EQ(sorted(""), "bBaCcA");
+}
+
+TEST(MemData, SortsByMeaningAndBySeveralColumns) {
+  TFieldDescs fields = {Field("TAG", dtAStr), Field("N", dtDecimal), Field("T", dtAStr)};
+  fields[2].Fixed = true;
+  TMemData data(fields);
+  data.Options().TrimFixedChar = true;
+  const std::string big(20, '9');  // beyond the digits of a double
+  for (const TValues& row : std::vector<TValues>{{"a", big + '2', "x"},
+                                                 {"b", "10", "eightchars É  "},
+                                                 {"c", big + '1', "x"},
+                                                 {"d", "10.0", "eightchars é"},
+                                                 {"e", "-9", "x"},
+                                                 {"f", "10", "eightchars ü"},
+                                                 {"g", std::nullopt, "x"}})
+    data.AppendRecord(Record(row));
+  data.SetIndexFieldNames("N, T CIS DESC");
+  EXPECT_EQ(Shown(data), "gefbdca");
+}
+
+TEST(MemData, InsertsEditsAndDeletesAtThePosition) {
+  TMemData data = Letters("bd");
+  std::string events;
+  data.Events().OnAppend = [&] { events += '+'; };
+  data.Events().OnUpdate = [&] { events += '~'; };
+  data.Events().OnDelete = [&] { events += '-'; };
+  TRecordBuffer buffer = Buffer(data, {"z"});
+  EXPECT_EQ(MessageOf([&] { data.PostRecord(buffer); }), "There is no current record");
+  data.InsertRecord(buffer);
+  data.SetRecordNo(3);
+  data.InsertRecord(buffer = Buffer(data, {"c"}));
+  EXPECT_EQ(Shown(data), "zb[c]d");
+  data.SetIndexFieldNames("NAME");
+  data.InsertRecord(buffer = Buffer(data, {"a"}));
+  data.EditRecord(buffer);
+  buffer.PutField(0, Text("x"));
+  data.CancelRecord(buffer);
+  EXPECT_EQ(buffer.GetField(0), "a");
+  buffer.PutField(0, Text("y"));
+  EXPECT_EQ(Shown(data), "[a]bcdz");
+  data.PostRecord(buffer);
+  EXPECT_EQ(Shown(data), "bcd[y]z");
+  data.SetIndexFieldNames("");
+  EXPECT_EQ(Shown(data), "zbcd[y]");
+  data.DeleteRecord();
+  EXPECT_EQ(Shown(data), "zbc[d]");
+  data.SetRecordNo(1);
+  data.DeleteRecord();
+  data.PutRecord(Buffer(data, {"p"}));
+  EXPECT_EQ(Shown(data), "[p]cd");
+  EXPECT_EQ(events, "+++~--");
+
+  data.Events().OnDelete = [] { throw kelvorn::Exception("refused"); };
+  EXPECT_EQ(MessageOf([&] { data.DeleteRecord(); }), "refused");
+  for (int i = 0; i < 3; ++i) data.RemoveRecord();
+  EXPECT_TRUE(data.Bof() && data.Eof());
+  data.AppendBlankRecord();
+  EXPECT_TRUE(data.GetField(data.CurrentItem(), 0).IsNull());
+}
+
+TEST(MemData, ShowsWhatAllFiltersKeep) {
+  TMemData data = Letters("abcdef");
+  const auto allBut = [](const char* name) {
+    return [=](const TRecordBuffer& row) { return row.GetField(0) != name; };
+  };
+  data.SetRecordNo(3);
+  data.SetFilterFunc(allBut("a"));
+  data.SetFilterMDFunc(allBut("c"));
+  data.SetFilterRangeFunc(allBut("d"));
+  data.SetFilterText("NAME < 'f'");
+  EXPECT_EQ(Shown(data), "be");
+  EXPECT_TRUE(data.GetPriorRecord());  // from the hidden row
+  EXPECT_EQ(Shown(data), "[b]e");
+
+  data.AppendRecord(Record({"x"}));
+  data.UpdateRecord(1, Record({"B"}));
+  data.UpdateRecord(2, Record({"y"}));
+  TRecordBuffer buffer = data.AllocRecBuf();
+  EXPECT_TRUE(data.GetRecord(buffer));
+  EXPECT_EQ(Shown(data), "B[e]");
+
+  EXPECT_EQ(MessageOf([&] { data.SetFilterText("NAME <"); }), "Illegal filter expression");
+  EXPECT_EQ(MessageOf([&] { data.SetFilterText("NAME * 2 = 1"); }), "Cannot convert type");
+  EXPECT_EQ(data.FilterText(), "NAME < 'f'");
+  data.SetIndexFieldNames("NAME DESC");
+  data.SetFilterText(" ");
+  EXPECT_EQ(Shown(data), "yxf[e]B");
+}
+
+TEST(MemData, SearchesWithoutChangingTheNumbers) {
+  TMemData data = Letters("abab");
+  data.StartSearch();
+  data.SetFilterText("NAME = 'b'");
+  EXPECT_TRUE(data.GetNextRecord() && data.GetNextRecord());
+  EXPECT_EQ(Shown(data), "aba[b]");
+  EXPECT_FALSE(data.GetNextRecord() || data.GetNextRecord());
+  EXPECT_TRUE(data.GetPriorRecord() && data.GetPriorRecord());
+  data.SetFilterText("");
+  data.EndSearch();
+  EXPECT_EQ(Shown(data), "a[b]ab");
+}
+
+TEST(MemData, CalculatesFieldsForReadingFilteringAndSorting) {
+  for (const TFieldDescKind kind : {fdkCalculated, fdkInternalCalc}) {
+    TFieldDescs fields = {Field("NAME", dtAStr), Field("SIZE", dtInt32)};
+    fields[1].FieldDescKind = kind;
+    TMemData data(fields);
+    for (const char* name : {"ccc", "a", "dddd", "bb"}) data.AppendRecord(Record({name, std::nullopt}));
+    data.SetOnGetCachedBuffer([](TRecordBuffer& row) { row.PutFieldAsVariant(1, row.GetField(0)->size()); });
+    data.UpdateCachedBuffer();
+    data.SetFilterText("SIZE > 1");
+    data.SetIndexFieldNames("SIZE DESC");
+    EXPECT_EQ(Shown(data), "ddddcccbb");
+    EXPECT_EQ(data.GetField(1, 1).IsNull(), kind == fdkCalculated);
+  }
 }

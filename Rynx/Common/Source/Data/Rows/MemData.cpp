@@ -1,23 +1,26 @@
+// TMemData: opening, closing, clones and sorting.
 #include "Data/MemData.h"
 
-#include "Base/ScopedValue.h"
+#include <utility>
+
+#include "Base/Errors.h"
 #include "Data/Rows/RowStore.h"
 
 namespace rynx {
 
-TMemData::TMemData(TFieldDescs fields, TFetch fetch)
-    : view_(std::make_unique<TDataView>(std::make_shared<TRowStore>())) {
+TMemData::TMemData(TRowSource source) : view_(std::make_unique<TDataView>()) {
+  Rows().Source = std::move(source);
+  Rows().Clear();
+}
+
+TMemData::TMemData(TFieldDescs fields, TFetch fetch) : TMemData(TRowSource{.Fetch = std::move(fetch)}) {
   Rows().Layout->Fields = std::move(fields);
-  Rows().Fetch = std::move(fetch);
+  Rows().HasMore = view_->Active = true;
 }
 
 TMemData::TMemData(TMemData&&) noexcept = default;
 TMemData& TMemData::operator=(TMemData&&) noexcept = default;
 TMemData::~TMemData() = default;
-
-TRowStore& TMemData::Rows() const {
-  return *view_->Rows;
-}
 
 const TFieldDescs& TMemData::Fields() const {
   return Rows().Layout->Fields;
@@ -27,133 +30,131 @@ TDataOptions& TMemData::Options() {
   return Rows().Layout->Options;
 }
 
-bool TMemData::Fetch() {
+TDataEvents& TMemData::Events() {
+  return view_->Events;
+}
+
+TConstraints& TMemData::Constraints() {
+  return Rows().Constraints;
+}
+
+TConstraints& TMemData::FieldConstraints() {
+  return Rows().FieldConstraints;
+}
+
+bool TMemData::Prepared() const {
+  return Rows().Prepared;
+}
+
+void TMemData::Prepare() {
+  Fire(Rows().Source.Prepare);
+  Rows().Prepared = true;
+}
+
+void TMemData::UnPrepare() {
+  if (!std::exchange(Rows().Prepared, false)) return;
+  if (!Active()) ClearFields();
+  Fire(Rows().Source.UnPrepare);
+}
+
+bool TMemData::Active() const {
+  return view_->Active;
+}
+
+void TMemData::Open() {
+  if (Active()) return;
   TRowStore& rows = Rows();
-  if (!rows.Fetch || rows.IsFetching) return false;
-  const kelvorn::TScopedValue fetching(rows.IsFetching, true);
-  if (!rows.Fetch(*this)) rows.Fetch = nullptr;
-  return rows.Fetch != nullptr;
-}
-
-void TMemData::FetchAll() {
-  while (Fetch()) {
+  rows.Clear();
+  Fire(rows.Source.Open);
+  try {
+    InitFields();
+    if (rows.Filters.Condition) rows.Filters.Condition->CreateExpression(Fields());
+    rows.HasMore = view_->Active = true;
+    SortItems();
+  } catch (...) {
+    view_->Active = true;  // the source is open, and must hear of it
+    Close();
+    throw;
   }
 }
 
-size_t TMemData::RecordCount() const {
-  return Rows().Order().Count();
+void TMemData::Close() {
+  view_->CloseClonedData();
+  if (Cloned()) return view_->Bind(std::make_shared<TRowStore>());
+  TRowStore& rows = Rows();
+  const bool wasActive = std::exchange(view_->Active, false);
+  rows.Clear();
+  if (rows.Filters.Condition) rows.Filters.Condition->FreeExpression();
+  if (!rows.Prepared) ClearFields();
+  if (wasActive) Fire(rows.Source.Close);
 }
 
-size_t TMemData::RecordNo() const {
-  if (view_->Current) return Rows().Order().NumberOf(view_->Current);
-  return view_->IsAtEnd ? RecordCount() + 1 : 0;
+void TMemData::Reopen() {
+  Close();
+  Open();
 }
 
-bool TMemData::SetRecordNo(size_t recordNo) {
-  while (recordNo > RecordCount() && Fetch()) {
+void TMemData::InitFields() {
+  if (Active()) throw kelvorn::InvalidOperationException("The fields of open data cannot change");
+  TRowStore& rows = Rows();
+  TFieldDescs fields = rows.Source.InitFields ? rows.Source.InitFields() : Fields();
+  if (rows.Source.InitFields) {
+    Fire(Events().OnGetCachedFields, fields);
+    std::vector<TFieldDesc*> pointers;
+    for (TFieldDesc& field : fields) pointers.push_back(&field);
+    MakeNamesUnique(pointers);
   }
-  view_->Current = ItemAt(recordNo);
-  view_->IsAtEnd = recordNo > RecordCount();
-  return view_->Current != 0;
+  int calculated = 0;
+  for (TFieldDesc& field : fields)
+    if (field.FieldDescKind == fdkCalculated) field.ActualFieldNo = ++calculated;
+  SetFields(std::move(fields));
 }
 
-bool TMemData::GetNextRecord() {
-  return SetRecordNo(RecordNo() + 1);
+void TMemData::ClearFields() {
+  if (Rows().Source.InitFields && !Fields().empty()) SetFields({});
 }
 
-bool TMemData::GetPriorRecord() {
-  const size_t recordNo = RecordNo();
-  return recordNo > 0 && SetRecordNo(recordNo - 1);
+// Buffers keep the layout that they were made for.
+void TMemData::SetFields(TFieldDescs fields) {
+  Rows().Layout = std::make_shared<TRecordLayout>(TRecordLayout{std::move(fields), Options()});
+  Fire(Events().OnFieldsChanged);
 }
 
-TItem TMemData::CurrentItem() const {
-  return view_->Current;
+void TMemData::BindData(TMemData& source) {
+  if (&source == this) return;
+  Close();
+  view_->Bind(source.view_->Rows);
+  view_->Source = source.view_.get();
+  view_->IsClone = view_->Active = true;
 }
 
-bool TMemData::SetToItem(TItem item) {
-  if (!GetRecord(item)) return false;
-  view_->Current = item;
-  return true;
+bool TMemData::Cloned() const {
+  return view_->IsClone;
 }
 
-TItem TMemData::ItemAt(size_t recordNo) const {
-  return recordNo - 1 < RecordCount() ? Rows().Order().At(recordNo) : 0;
-}
-
-size_t TMemData::RecordNoOf(TItem item) const {
-  return GetRecord(item) && Rows().Order().IsVisible(item) ? Rows().Order().NumberOf(item) : 0;
-}
-
-const TRecord* TMemData::GetRecord(TItem item) const {
-  return Rows().Find(item);
-}
-
-TWireValue TMemData::GetField(TItem item, size_t field) const {
-  return Rows().Layout->GetField(*GetRecord(item), field);
-}
-
-TItem TMemData::AppendRecord(TRecord record) {
-  FetchAll();
-  return Rows().Add(std::move(record), 0);
-}
-
-TItem TMemData::AppendRecord(std::span<const TWireValue> values) {
-  return AppendRecord(TRecord(values, Rows().Heap));
-}
-
-bool TMemData::UpdateRecord(TItem item, TRecord record) {
-  if (!GetRecord(item)) return false;
-  LoadRecord(item, std::move(record));
-  return true;
-}
-
-bool TMemData::DeleteRecord(TItem item) {
-  if (!GetRecord(item)) return false;
-  Rows().Remove(item);
-  return true;
-}
-
-TItemStatus TMemData::GetUpdateStatus(TItem item) const {
-  return Rows().StatusOf(item);
-}
-
-void TMemData::SetUpdateStatus(TItem item, TItemStatus status) {
-  if (GetRecord(item)) Rows().States[item].Status = status;
-}
-
-TItem TMemData::AppendKeys(std::span<const TWireValue> values) {
-  const TItem item = AppendRecord(values);
-  Rows().SetLoaded(item, false);
-  return item;
-}
-
-bool TMemData::IsLoaded(TItem item) const {
-  return GetRecord(item) && Rows().IsLoaded(item);
-}
-
-void TMemData::LoadRecord(TItem item, TRecord record) {
-  if (!GetRecord(item)) return;
-  Rows().Put(item, std::move(record));
-  Rows().SetLoaded(item, true);
-}
-
-void TMemData::ReleaseRecord(TItem item) {
-  if (!IsLoaded(item)) return;
-  std::vector<TWireValue> values = GetRecord(item)->Values();
-  for (size_t field = 0; field < values.size() && field < Fields().size(); ++field)
-    if (!Fields()[field].IsKey) values[field] = {};
-  Rows().Put(item, TRecord(values));
-  Rows().SetLoaded(item, false);
+void TMemData::MoveData(TMemData& dest) {
+  if (&dest == this) return;
+  dest.Close();
+  std::swap(Events(), dest.Events());
+  std::swap(view_, dest.view_);
+  view_->Bind(std::make_shared<TRowStore>());
 }
 
 void TMemData::SetIndexFieldNames(std::string_view text) {
-  auto columns = ParseIndexFieldNames(text, Fields());
-  FetchAll();
-  Rows().Sort(std::move(columns));
+  if (Active() || !Fields().empty()) {
+    auto columns = ParseIndexFieldNames(text, Fields());
+    if (!columns.empty()) FetchAll();
+    Rows().Sort(std::move(columns));
+  }
+  Rows().IndexFieldNames = std::string(text);
 }
 
 const std::vector<TSortColumn>& TMemData::IndexFields() const {
   return Rows().SortColumns();
+}
+
+void TMemData::SortItems() {
+  SetIndexFieldNames(Rows().IndexFieldNames);
 }
 
 }  // namespace rynx

@@ -11,6 +11,14 @@ struct TDataOptions {
   // Texts are read and compared without the blanks and zeros at their end: those of Fixed fields, and the others.
   bool TrimFixedChar = false;
   bool TrimVarChar = false;
+  // An empty text that is put into a field makes it NULL: as the user wishes, and as the server demands.
+  bool SetEmptyStrToNull = false;
+  bool RequireEmptyStrToNull = false;
+  // Texts are read with CR LF for their line ends.
+  bool NeedConvertEOL = false;
+  // For expressions. Without partial comparing, only LIKE takes a text as a pattern.
+  bool FilterCaseInsensitive = false;
+  bool FilterNoPartialCompare = false;
 };
 
 struct TRecordLayout {

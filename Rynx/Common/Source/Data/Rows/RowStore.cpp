@@ -1,13 +1,44 @@
 #include "Data/Rows/RowStore.h"
 
 #include <algorithm>
+#include <atomic>
 #include <new>
 
 namespace rynx {
 
-TItemStatus TRowStore::StatusOf(TItem item) const {
-  const auto state = States.find(item);
-  return state == States.end() ? isUnmodified : state->second.Status;
+bool TRowFilters::Keep(const TRecordBuffer& row) const {
+  return (!Func || Func(row)) && (!MDFunc || MDFunc(row)) && (!Condition || Condition->Holds(row).value_or(false)) &&
+         (!RangeFunc || RangeFunc(row));
+}
+
+void TRowStore::Clear() {
+  static constinit std::atomic<uint64_t> iterations;
+  RefreshIteration = ++iterations;
+  for (TDataView* view : Views) view->Current = 0, view->IsAtEnd = false;
+  HasMore = false;
+  States.clear();
+  Cache.clear();
+  records_.clear();
+  Heap.Clear();
+  objects_.clear();
+  isKeyOnly_.clear();
+  order_ = {};
+  sortColumns_.clear();
+  savedOrder_.clear();
+}
+
+TRowObjects TRowStore::ObjectsOf(TItem item) const {
+  const auto objects = objects_.find(item);
+  return objects == objects_.end() ? TRowObjects() : objects->second;
+}
+
+void TRowStore::Read(TItem item, TRecordBuffer& buffer) const {
+  buffer.Load(records_[item - 1], ObjectsOf(item));
+  if (OnGetCachedBuffer && HasUnstoredCalculatedFields()) OnGetCachedBuffer(buffer);
+}
+
+bool TRowStore::HasUnstoredCalculatedFields() const {
+  return std::ranges::count(Layout->Fields, fdkCalculated, &TFieldDesc::FieldDescKind) > 0;
 }
 
 void TRowStore::SetLoaded(TItem item, bool isLoaded) {
@@ -16,93 +47,98 @@ void TRowStore::SetLoaded(TItem item, bool isLoaded) {
   isKeyOnly_[item - 1] = !isLoaded;
 }
 
-TItem TRowStore::Add(TRecord record, TItem before) {
-  if (records_.size() >= UINT32_MAX - 1) throw std::bad_alloc();
-  records_.push_back(std::move(record));
-  const auto row = static_cast<TRow>(records_.size());
-  order_.Insert(row, sortColumns_.empty() ? static_cast<TRow>(before) : PlaceFor(row), true);
+TItem TRowStore::Add(TStoredRow row, TItem before) {
+  const TItem item = records_.size() + 1;
+  if (item == UINT32_MAX) throw std::bad_alloc();
+  records_.push_back(std::move(row.Record));
+  if (!row.Objects.empty()) objects_[item] = std::move(row.Objects);
+  order_.Insert(item, before, true);
+  return item;
+}
+
+TStoredRow TRowStore::Exchange(TItem item, TStoredRow row) {
+  std::swap(records_[item - 1], row.Record);
+  if (!row.Objects.empty() || objects_.contains(item)) std::swap(objects_[item], row.Objects);
   return row;
 }
 
-TRecord TRowStore::Put(TItem item, TRecord record) {
-  const auto row = static_cast<TRow>(item);
-  std::swap(records_[row - 1], record);
-  if (!sortColumns_.empty()) {
-    order_.Remove(row);
-    order_.Insert(row, PlaceFor(row), true);
-  }
-  return record;
+void TRowStore::Place(TItem item) {
+  if (!sortColumns_.empty()) MoveToSortedPlace(item);
+  if (CachedUpdates || Filters.ReadValues()) order_.SetVisible(item, !OmitRecord(item));
 }
 
 void TRowStore::Remove(TItem item) {
-  const auto row = static_cast<TRow>(item);
   for (TDataView* view : Views) {
     if (view->Current != item) continue;
-    const size_t before = order_.NumberOf(row) - order_.IsVisible(row);
+    const size_t before = order_.NumberOf(item) - order_.IsVisible(item);
     view->Current = before ? order_.At(before) : 0;
     view->IsAtEnd = false;
   }
-  order_.Remove(row);
-  records_[row - 1] = {};
-  States.erase(item);
+  order_.Remove(item);
+  RemoveCacheItem(item);
+  records_[item - 1] = {};
+  objects_.erase(item);
 }
 
-TRowStore::TRow TRowStore::PlaceFor(TRow row) {
-  return order_.FirstWhere([&](TRow other) { return IsBefore(row, other); });
+TItemStatus TRowStore::StatusOf(TItem item) const {
+  const auto state = States.find(item);
+  return state == States.end() ? isUnmodified : state->second.Status;
 }
 
-bool TRowStore::IsBefore(TRow a, TRow b) const {
-  for (const TSortColumn& column : sortColumns_) {
-    const TDataType type = Layout->Fields[column.Field].DataType;
-    const auto order = CompareValues(type, Layout->GetField(records_[a - 1], column.Field), type,
-                                     Layout->GetField(records_[b - 1], column.Field), GetSortOptions(column));
-    if (order != 0) return column.DescendingOrder ? order > 0 : order < 0;
-  }
-  return SavedOrderOf(a) < SavedOrderOf(b);
+TRowState& TRowStore::AddCacheItem(TItem item) {
+  TRowState& state = States[item];
+  if (!state.CacheEntry) state.CacheEntry = Cache.emplace_hint(Cache.end(), ++lastCacheEntry_, item)->first;
+  return state;
 }
 
-void TRowStore::Sort(std::vector<TSortColumn> columns) {
-  if (columns.empty() && sortColumns_.empty()) return;
-  std::vector<TRow> rows = order_.All();
-  if (sortColumns_.empty()) {
-    savedOrder_.assign(records_.size() + 1, 0);
-    for (TRow place = 0; place < rows.size(); ++place) savedOrder_[rows[place]] = place;
-  } else {
-    std::sort(rows.begin(), rows.end(), [this](TRow a, TRow b) { return SavedOrderOf(a) < SavedOrderOf(b); });
-  }
-  // Each pass keeps the order of the one before among its equals.
-  for (auto column = columns.rbegin(); column != columns.rend(); ++column) SortBy(*column, rows);
-  order_.Arrange(rows);
-  sortColumns_ = std::move(columns);
+void TRowStore::RemoveCacheItem(TItem item) {
+  if (const auto state = States.extract(item)) Cache.erase(state.mapped().CacheEntry);
 }
 
-void TRowStore::SortBy(const TSortColumn& column, std::vector<TRow>& rows) const {
-  struct TEntry {
-    uint64_t Key;
-    TWireValue Value;
-    TRow Row;
-  };
-  const TDataType type = Layout->Fields[column.Field].DataType;
-  const TCompareOptions options = GetSortOptions(column);
-  std::vector<TEntry> entries;
-  entries.reserve(rows.size());
-  for (const TRow row : rows) {
-    const TWireValue value = Layout->GetField(records_[row - 1], column.Field);
-    entries.push_back({value.IsNull() ? 0 : SortKey(type, value.Text(), options), value, row});
-  }
-  std::stable_sort(entries.begin(), entries.end(), [&](const TEntry& a, const TEntry& b) {
-    const auto order = a.Key != b.Key ? a.Key <=> b.Key : CompareValues(type, a.Value, type, b.Value, options);
-    return column.DescendingOrder ? order > 0 : order < 0;
-  });
-  std::transform(entries.begin(), entries.end(), rows.begin(), [](const TEntry& entry) { return entry.Row; });
+bool TRowStore::OmitRecord(TItem item) const {
+  if (!Find(item) || (CachedUpdates && !Filters.ItemTypes.Has(StatusOf(item)))) return true;
+  if (!Filters.ReadValues()) return false;
+  TRecordBuffer buffer(Layout);
+  Read(item, buffer);
+  return !Filters.Keep(buffer);
 }
 
-TDataView::TDataView(std::shared_ptr<TRowStore> rows) : Rows(std::move(rows)) {
-  Rows->Views.push_back(this);
+void TRowStore::Refilter() {
+  std::vector<TRow> changing;
+  for (TRow row = 1; row <= records_.size(); ++row)
+    if (Find(row) && OmitRecord(row) == order_.IsVisible(row)) changing.push_back(row);
+  for (const TRow row : changing) order_.SetVisible(row, !order_.IsVisible(row));
 }
 
 TDataView::~TDataView() {
+  if (!IsClone) Rows->Source = {};  // clones that stay must not call on an owner that is going
+  CloseClonedData();
   std::erase(Rows->Views, this);
+}
+
+void TDataView::Bind(std::shared_ptr<TRowStore> rows) {
+  rows->Views.push_back(this);
+  if (Rows) Rows->Views.erase(std::ranges::find(Rows->Views, this));
+  Rows = std::move(rows);
+  Current = 0;
+  IsAtEnd = Active = IsClone = false;
+  Source = nullptr;
+}
+
+// A handler may close or destroy any of them, so the next one is looked for anew.
+void TDataView::CloseClonedData() {
+  for (;;) {
+    const auto last = std::ranges::find(Rows->Views.rbegin(), Rows->Views.rend(), this, &TDataView::Source);
+    if (last == Rows->Views.rend()) return;
+    TDataView& clone = **last;
+    clone.Source = nullptr;
+    if (const auto onClose = clone.Events.OnClose) {
+      onClose();
+    } else {
+      clone.CloseClonedData();
+      clone.Bind(std::make_shared<TRowStore>());
+    }
+  }
 }
 
 }  // namespace rynx

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <deque>
+#include <map>
 #include <unordered_map>
 
 #include "Data/MemData.h"
@@ -13,32 +14,78 @@ namespace rynx {
 // What few rows have.
 struct TRowState {
   TItemStatus Status = isUnmodified;
+  TUpdateRecAction UpdateResult = urNone;
+  uint64_t CacheEntry = 0;  // 0: its change is not cached
+  TStoredRow Rollback;      // what the server has, as far as is known; no record when that is the row itself
+  TStoredRow Restore;       // what it had before the changes were applied
 };
 
-// A plain row costs its record and a pointer; all else is kept aside, for the rows that need it.
+struct TRowFilters {
+  std::shared_ptr<TFilter> Condition;
+  TMemData::TFilterFunc Func, MDFunc, RangeFunc;
+  TItemTypes ItemTypes = {isUnmodified, isUpdated, isAppended};
+
+  bool ReadValues() const { return Func || MDFunc || RangeFunc || (Condition && Condition->Expression()); }
+  bool Keep(const TRecordBuffer& row) const;
+};
+
+// Keeps the rows in their order and knows which are visible. A plain row costs its record and a pointer; all else is
+// kept aside, for the rows that need it.
 class TRowStore {
  public:
-  std::shared_ptr<TRecordLayout> Layout = std::make_shared<TRecordLayout>();
-  TStringHeap Heap;        // for the records of rows as they first came
-  TMemData::TFetch Fetch;  // empty once it has nothing more
-  bool IsFetching = false;
-  std::unordered_map<TItem, TRowState> States;
+  // What lasts when the rows go.
+  TRowSource Source;
+  std::shared_ptr<TRecordLayout> Layout = std::make_shared<TRecordLayout>();  // another one for other fields
+  std::function<void(TRecordBuffer&)> OnGetCachedBuffer;
+  std::string IndexFieldNames;
+  TRowFilters Filters;
+  TConstraints Constraints, FieldConstraints;
   std::vector<TDataView*> Views;  // all that stand on these rows
+  bool Prepared = false;
+  bool CachedUpdates = false;
+  bool LocalUpdate = false;
+
+  bool HasMore = false;  // to fetch
+  bool IsFetching = false;
+  bool RecordSearch = false;
+  bool InCacheProcessing = false;
+  uint64_t RefreshIteration = 0;  // another one, in all the process, whenever the rows go
+  TStringHeap Heap;               // for the records of rows as they first came
+  std::unordered_map<TItem, TRowState> States;
+  std::map<uint64_t, TItem> Cache;  // the changed rows by their entries, which count up
+
+  void Clear();
 
   const TRowOrder& Order() const { return order_; }
   const TRecord* Find(TItem item) const {
     return item - 1 < records_.size() && records_[item - 1] ? &records_[item - 1] : nullptr;
   }
-  TItemStatus StatusOf(TItem item) const;
+  TRowObjects ObjectsOf(TItem item) const;
+  // With its calculated fields.
+  void Read(TItem item, TRecordBuffer& buffer) const;
+  bool HasUnstoredCalculatedFields() const;
   bool IsLoaded(TItem item) const { return item > isKeyOnly_.size() || !isKeyOnly_[item - 1]; }
   void SetLoaded(TItem item, bool isLoaded);
 
-  // Before another row or, with 0, behind the last; in sorted rows at its place.
-  TItem Add(TRecord record, TItem before);
-  // Moves the row to its place, and answers the record that it had.
-  TRecord Put(TItem item, TRecord record);
+  // Before another row or, with 0, behind the last.
+  TItem Add(TStoredRow row, TItem before);
+  // Answers what the row was.
+  TStoredRow Exchange(TItem item, TStoredRow row);
+  // Follows each of those two, and a change of status: moves the row to its sorted place, and shows or hides it. It
+  // comes last because the owner's functions that it calls may fail.
+  void Place(TItem item);
   // Views that stood on it go to the row before.
   void Remove(TItem item);
+
+  TItemStatus StatusOf(TItem item) const;
+  bool GathersChanges() const { return CachedUpdates && !LocalUpdate; }
+  // The state of a row that has changed again, or for the first time.
+  TRowState& AddCacheItem(TItem item);
+  void RemoveCacheItem(TItem item);
+
+  bool OmitRecord(TItem item) const;
+  // All rows or, after an error, none.
+  void Refilter();
 
   const std::vector<TSortColumn>& SortColumns() const { return sortColumns_; }
   void Sort(std::vector<TSortColumn> columns);
@@ -46,13 +93,17 @@ class TRowStore {
  private:
   using TRow = TRowOrder::TRow;
 
-  TRow PlaceFor(TRow row);
+  void MoveToSortedPlace(TRow row);
   bool IsBefore(TRow a, TRow b) const;
   TRow SavedOrderOf(TRow row) const { return row < savedOrder_.size() ? savedOrder_[row] : row; }
   void SortBy(const TSortColumn& column, std::vector<TRow>& rows) const;
+  // A value that is not stored is worked out, and kept in `room`.
+  TWireValue SortValue(TRow row, size_t field, TRecord& room) const;
 
   std::deque<TRecord> records_;  // by item; those of removed rows are empty
+  std::unordered_map<TItem, TRowObjects> objects_;
   std::vector<bool> isKeyOnly_;  // by item, up to the last that ever was
+  uint64_t lastCacheEntry_ = 0;
   TRowOrder order_;
   std::vector<TSortColumn> sortColumns_;
   std::vector<TRow> savedOrder_;  // by item: its place before the rows were sorted
@@ -60,13 +111,25 @@ class TRowStore {
 
 // A position on rows. It is apart from its TMemData so that the rows can point to it while that is moved.
 struct TDataView {
-  explicit TDataView(std::shared_ptr<TRowStore> rows);
+  TDataView() { Bind(std::make_shared<TRowStore>()); }
   TDataView(const TDataView&) = delete;
   ~TDataView();
+
+  // Closed, and before the first row.
+  void Bind(std::shared_ptr<TRowStore> rows);
+  void CloseClonedData();
 
   std::shared_ptr<TRowStore> Rows;
   TItem Current = 0;
   bool IsAtEnd = false;  // without a current row: behind the last, not before the first
+  bool Active = false;
+  bool IsClone = false;
+  const TDataView* Source = nullptr;  // of a clone, until that has closed
+  TDataEvents Events;
 };
+
+inline TRowStore& TMemData::Rows() const {
+  return *view_->Rows;
+}
 
 }  // namespace rynx

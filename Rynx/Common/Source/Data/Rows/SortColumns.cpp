@@ -3,7 +3,8 @@
 #include <optional>
 
 #include "Base/Errors.h"
-#include "SQL/Lexer.h"
+#include "Data/Expression/BoolParser.h"
+#include "Data/ValueKind.h"
 
 namespace rynx {
 namespace {
@@ -12,15 +13,17 @@ kelvorn::Exception FormatError() {
   return kelvorn::Exception("Invalid IndexFieldNames format!");
 }
 
-std::string_view ReadName(TSQLParser& parser) {
-  const TSQLToken first = parser.Token();
-  if (first.Is("[")) {
-    if (!parser.ToLexem({"]"})) throw FormatError();
-    return parser.Text().substr(first.EndPosition(), parser.Token().Position - first.EndPosition());
+size_t ReadField(TBoolParser& parser, const TFieldDescs& fields) {
+  std::string_view name = parser.Token().Text;
+  if (parser.Code() == blOpenName) {
+    const auto bracketed = parser.ReadBracketedName();
+    if (!bracketed.IsClosed) throw FormatError();
+    name = bracketed.Name;
+  } else if (const TTokenKind kind = parser.Token().Kind; kind != tkWord && kind != tkNumber) {
+    if (kind != tkString || name.size() < 3) throw FormatError();
   }
-  if (first.Kind == tkWord) return first.Text;
-  if (first.Kind == tkSymbol || first.Text.size() < 3) throw FormatError();
-  return first.Text.substr(1, first.Text.size() - 2);
+  const bool isQuoted = name.size() > 2 && name.front() == name.back() && (name[0] == '\'' || name[0] == '"');
+  return FieldByName(fields, isQuoted && !FindField(fields, name) ? name.substr(1, name.size() - 2) : name);
 }
 
 template <class T>
@@ -33,9 +36,10 @@ void SetOnce(std::optional<T>& option, T value) {
 
 std::vector<TSortColumn> ParseIndexFieldNames(std::string_view text, const TFieldDescs& fields) {
   std::vector<TSortColumn> columns;
-  TSQLParser parser(text);
+  TBoolParser parser(text);
   while (parser.GetNext()) {
-    const size_t field = FieldByName(fields, ReadName(parser));
+    const size_t field = ReadField(parser, fields);
+    if (KindOf(fields[field].DataType) == vkNone) throw kelvorn::EConvertError("Cannot convert type");
     std::optional<bool> descending;
     std::optional<TSortType> sortType;
     const TSQLToken& token = parser.Token();

@@ -1,0 +1,112 @@
+// The value of an expression for one row.
+#include <algorithm>
+
+#include "Data/Expression/Operations.h"
+#include "Data/RecordBuffer.h"
+#include "Data/ValueKind.h"
+
+namespace rynx {
+namespace {
+
+class TEvaluator {
+ public:
+  TEvaluator(const TExpression& expression, const TRecordBuffer& record, const TProposedValue* proposed)
+      : nodes_(expression.Nodes), record_(record), options_(record.Layout().Options), proposed_(proposed) {}
+
+  Variant Eval(size_t index) const {
+    const TExpressionNode& node = nodes_[index];
+    if (node.NodeType == ntField || node.NodeType == ntValue) return WithFunction(node, Plain(node));
+    if (node.NodeType == ntNot) return !IsTrue(Eval(node.LeftOperand));
+    return node.IsChain() ? Chain(index) : Comparison(node);
+  }
+
+ private:
+  Variant Plain(const TExpressionNode& node) const {
+    if (node.NodeType == ntValue) return node.Value;
+    if (!proposed_ || proposed_->Field != node.Field) return record_.GetFieldAsVariant(node.Field);
+    const TRecordLayout& layout = record_.Layout();
+    return GetFieldAsVariant(layout.Fields[node.Field], layout.Trimmed(node.Field, proposed_->Value));
+  }
+
+  static Variant WithFunction(const TExpressionNode& node, Variant value) {
+    return node.Function == ntUnknown || value.IsNull() ? value : ApplyFunction(node.Function, value);
+  }
+
+  Variant Folded(Variant value) const {
+    const auto* text = options_.FilterCaseInsensitive ? value.Get<std::string>() : nullptr;
+    return text ? kelvorn::UpperCase(*text) : value;
+  }
+
+  // Case goes before the function, so that LOWER has the last word.
+  Variant Operand(size_t index) const {
+    const TExpressionNode& node = nodes_[index];
+    return node.NodeType == ntField || node.NodeType == ntValue ? WithFunction(node, Folded(Plain(node)))
+                                                                : Eval(index);
+  }
+
+  Variant Chain(size_t last) const {
+    size_t at = last;
+    while (nodes_[nodes_[at].LeftOperand].IsChain()) at = nodes_[at].LeftOperand;
+    Variant result = Operand(nodes_[at].LeftOperand);
+    for (;; at = nodes_[at].NextOperator) {
+      result = Step(result, nodes_[at]);
+      if (at == last) return result;
+    }
+  }
+
+  Variant Step(const Variant& left, const TExpressionNode& node) const {
+    if (node.NodeType == ntAnd) return IsTrue(left) && IsTrue(Eval(node.RightOperand));
+    if (node.NodeType == ntOr) return IsTrue(left) || IsTrue(Eval(node.RightOperand));
+    const Variant right = Operand(node.RightOperand);
+    return left.IsNull() || right.IsNull() ? TNull{} : Calculate(node.NodeType, left, right);
+  }
+
+  bool Comparison(const TExpressionNode& node) const {
+    const TExpressionType type = node.NodeType;
+    // NOT binds tightest, but "NOT a LIKE b" is meant of the match.
+    const bool beginsWithNot = (type == ntLike || type == ntNotLike) && nodes_[node.LeftOperand].NodeType == ntNot;
+    const size_t leftNode = beginsWithNot ? nodes_[node.LeftOperand].LeftOperand : node.LeftOperand;
+    const Variant left = Beside(node.RightOperand, Operand(leftNode));
+    if (type == ntIn || type == ntNotIn) {
+      const auto isLeft = [&](const Variant& item) { return Matches(type, left, Beside(leftNode, Folded(item))); };
+      return std::ranges::any_of(*nodes_[node.RightOperand].Value.Get<std::vector<Variant>>(), isLeft) ==
+             (type == ntIn);
+    }
+    const Variant right = Beside(leftNode, Operand(node.RightOperand));
+    if (type < ntMore || type > ntLessEqual)
+      return (Matches(type, left, right) != beginsWithNot) == (type == ntEqual || type == ntLike);
+    if (left.IsNull() || right.IsNull()) return false;
+    const auto order = Order(left, right);
+    return type == ntMore ? order > 0 : type == ntLess ? order < 0 : type == ntMoreEqual ? order >= 0 : order <= 0;
+  }
+
+  // A text beside a field of dates or times is one of these, if it can be.
+  Variant Beside(size_t other, Variant value) const {
+    const TExpressionNode& node = nodes_[other];
+    if (node.NodeType != ntField || !value.Is<std::string>()) return value;
+    const bool isMoment = IsMoment(KindOf(record_.Layout().Fields.at(node.Field).DataType));
+    const auto moment = isMoment ? value.ToSQLTimeStamp() : std::nullopt;
+    return moment ? *moment : value;
+  }
+
+  bool Matches(TExpressionType type, const Variant& left, const Variant& item) const {
+    if (left.IsNull() || item.IsNull()) return left.IsNull() && item.IsNull();
+    const bool allowsPattern = type == ntLike || type == ntNotLike || !options_.FilterNoPartialCompare;
+    const bool hasText = (left.Is<std::string>() && !IsMoment(item)) || (item.Is<std::string>() && type != ntEqual);
+    return allowsPattern && hasText ? IsLike(TextOf(left), TextOf(item)) : AreEqual(left, item);
+  }
+
+  const std::vector<TExpressionNode>& nodes_;
+  const TRecordBuffer& record_;
+  const TDataOptions& options_;
+  const TProposedValue* const proposed_;
+};
+
+}  // namespace
+
+Variant Eval(const TExpression& expression, const TRecordBuffer& record, const TProposedValue* proposed) {
+  Variant result = TEvaluator(expression, record, proposed).Eval(expression.Root);
+  return result.IsNull() && !expression.UseCalculatedFields ? false : result;
+}
+
+}  // namespace rynx
