@@ -36,6 +36,75 @@ TEST(ConverterManager, RefusesAPairThatItHas) {
   EXPECT_EQ(manager.DetectOnDemandConverter(dtInt8, dtAStr)->GetDataConverter, before);
 }
 
+TEST(ConverterManager, DerivesSizesFromTheSources) {
+  const TConverterManager manager;
+  constexpr int kNone = -1;
+  const struct {
+    TDataType source, dest;
+    int length, scale;  // from 11 and 3
+  } cases[] = {{dtBool, dtBCD, 0, 0},           {dtExtBytes, dtFMTBCD, 0, 0},
+               {dtBCD, dtFMTBCD, 11, 3},        {dtMemo, dtBCD, kNone, kNone},
+               {dtAStr, dtExtWStr, 11, kNone},  {dtWStr, dtExtWStr, 11, kNone},
+               {dtWStr, dtAStr, 33, kNone},     {dtWStr, dtVarBytes, 22, kNone},
+               {dtBytes, dtWStr, 5, kNone},     {dtBytes, dtExtBytes, 11, kNone},
+               {dtBytes, dtGuid, 38, kNone},    {dtGuid, dtWStr, 38, kNone},
+               {dtInt32, dtAStr, kNone, kNone}, {dtWideMemo, dtAStr, kNone, kNone}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(testing::Message() << int(c.source) << ' ' << int(c.dest));
+    const TOnDemandConverter& converter = *manager.DetectOnDemandConverter(c.source, c.dest);
+    EXPECT_EQ(converter.CalcLength ? converter.CalcLength(11) : kNone, c.length);
+    EXPECT_EQ(converter.CalcScale ? converter.CalcScale(3) : kNone, c.scale);
+  }
+  EXPECT_EQ(TSizeConverters::SizeX2(INT32_MAX - 1), INT32_MAX);
+}
+
+TEST(ConverterManager, LetsANewTypeConvertLikeAnother) {
+  TConverterManager manager;
+  const auto get = [&manager](TDataType source, TDataType dest) {
+    const TOnDemandConverter* converter = manager.DetectOnDemandConverter(source, dest);
+    return converter ? converter->GetDataConverter : nullptr;
+  };
+  const auto one = TDataType(500), all = TDataType(501);
+  manager.CloneOnDemandSourceConverter(dtInt8, dtAStr, one);
+  manager.CloneOnDemandDestConverter(dtInt8, dtWStr, one);
+  manager.CloneOnDemandSourceConverter(dtGuid, dtInt32, one);
+  EXPECT_EQ(get(one, dtAStr), get(dtInt8, dtAStr));
+  EXPECT_EQ(get(dtInt8, one), get(dtInt8, dtWStr));
+  EXPECT_EQ(get(one, dtInt32), nullptr);
+
+  manager.CloneOnDemandConverters(dtAStr, all);
+  EXPECT_EQ(get(all, dtDate), get(dtAStr, dtDate));
+  EXPECT_EQ(get(dtDate, all), get(dtDate, dtAStr));
+  EXPECT_EQ(get(all, dtAStr), get(dtAStr, dtAStr));
+  EXPECT_EQ(get(dtAStr, all), nullptr);
+
+  manager.ClearOnDemandConverters();
+  EXPECT_EQ(get(dtInt8, dtAStr), nullptr);
+}
+
+TEST(ConverterManager, FetchesByTheFirstEntryThatFits) {
+  TConverterManager manager;
+  const auto type = TDBType(301);
+  const auto held = [&](uint32_t length, TDataType wanted = dtInt32) {
+    const TFetchConverter* converter = manager.DetectFetchConverter(type, length, 0, wanted);
+    return converter ? converter->InternalDataType : dtUnknown;
+  };
+  manager.AddFetchConverter({type, dtInt32, dtInt8, {1, 8}});
+  manager.AddFetchConverter({type, dtInt32});
+  EXPECT_THROW(manager.AddFetchConverter({type, dtInt32, dtInt64}), EDataTypeMappingError);
+  EXPECT_EQ(held(5), dtInt8);
+  EXPECT_EQ(held(20), dtInt32);
+  EXPECT_EQ(held(TRange::kUnknown), dtInt8);
+  EXPECT_EQ(held(5, dtAStr), dtUnknown);
+  manager.ClearFetchMappers();
+  EXPECT_EQ(held(5), dtUnknown);
+}
+
+TEST(DataMappingError, NamesTheFieldAndTheValue) {
+  EXPECT_EQ(EDataMappingError("age", csInvalidIntegerValue, "5%s").Message(),
+            "Field: age\r\n5%s is an invalid integer value");
+}
+
 // What a text of three characters and two bytes each leaves in its destination.
 TEST(Store, WritesEveryKindOfDestination) {
   const std::string text = "äbc";

@@ -88,5 +88,37 @@ TEST(MapRules, MustSuitTheirServerType) {
       EXPECT_EQ(error.Message(), c.Message);
     }
     EXPECT_EQ(rules.Detect("", c.Rule.DBType, 5, 2), dtUnknown);
+    rules.IgnoreInvalidRules = true;
+    EXPECT_EQ(rules.AddRule(c.Rule), nullptr);
+    EXPECT_TRUE(rules.Items().empty());
   }
+}
+
+TEST(MapRules, AreFoundByNameOrByType) {
+  TMyMapRules rules;
+  rules.AddRule({.DataType = dtAStr, .FieldName = "été", .FieldLength = 10});
+  rules.AddRule({dbDecimal, dtFloat, {1, 9}, {}, "price"});
+  const TMapRule *const byName = &rules.Items()[0], *const byBoth = &rules.Items()[1];
+  EXPECT_EQ(rules.DetectFieldNameMapRule("ÉTÉ", dbDate, 10, 0), byName);
+  EXPECT_EQ(rules.DetectFieldNameMapRule("price", dbDecimal, 9, 2), byBoth);
+  EXPECT_EQ(rules.DetectFieldNameMapRule("price", dbDecimal, 10, 2), nullptr);
+  EXPECT_EQ(rules.DetectFieldNameMapRule("cost", dbDecimal, 9, 2), nullptr);
+  EXPECT_EQ(rules.DetectDBTypeMapRule(dbDecimal, TRange::kUnknown, 2), byBoth);
+  EXPECT_EQ(rules.DetectDBTypeMapRule(dbUnknown, 9, 2), nullptr);
+}
+
+TEST(MapRules, TakeTheServersFormatUnlessTheyHaveOne) {
+  TMyMapRules rules;
+  EXPECT_EQ(rules.AddRule({dbVarchar, dtDate})->Format, "YYYY-MM-DD");
+  EXPECT_EQ(rules.AddRule({dbVarchar, dtTime})->Format, "HH:NN:SS");
+  EXPECT_EQ(rules.AddRule({dbVarchar, dtSQLTimeStampOffset})->Format, "YYYY-MM-DD HH:NN:SS");
+  EXPECT_EQ(rules.AddRule({dbVarchar, dtInt32})->Format, "");
+  EXPECT_EQ(rules.AddRule({.DBType = dbVarchar, .DataType = dtDate, .Format = "D.M.YY"})->Format, "D.M.YY");
+}
+
+TEST(ServerTypes, AreFoundByName) {
+  EXPECT_EQ(FindTypeInfo(" decimal "), FindTypeInfo(dbDecimal));
+  EXPECT_EQ(FindTypeInfo("TINYINT UNSIGNED", TMyConverterManager::GetDBProvider()), FindTypeInfo(dbTinyintUnsigned));
+  EXPECT_EQ(FindTypeInfo("Decimal", 300), nullptr);
+  EXPECT_EQ(FindTypeInfo("Money"), nullptr);
 }

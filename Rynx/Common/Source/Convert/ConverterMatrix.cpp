@@ -27,12 +27,41 @@ constexpr auto kNumbers = Join(kScalars, kDecimals);
 constexpr auto kValues = Join(kNumbers, kDayParts, kMoments, kTexts);
 constexpr auto kCommon = Join(kTexts, kBytes, kVariant);
 
+template <TDataType... Types>
+constexpr bool IsAmong(TTypes<Types...>, TDataType type) {
+  return ((type == Types) || ...);
+}
+
+TCalcSizeFunc ScaleCalculator(TDataType source, TDataType dest) {
+  if (!IsAmong(kDecimals, dest)) return nullptr;
+  if (IsAmong(kDecimals, source)) return TSizeConverters::CopySize;
+  return IsAmong(Join(kScalars, kTexts, kBytes, kExtBytes), source) ? TSizeConverters::Size0 : nullptr;
+}
+
+TCalcSizeFunc LengthCalculator(TDataType source, TDataType dest) {
+  constexpr auto kStrings = Join(kTexts, kBytes, kExtBytes);
+  if (IsAmong(kDecimals, dest)) return ScaleCalculator(source, dest);
+  if (source == dtGuid || dest == dtGuid) return TSizeConverters::GuidSize;
+  if (!IsAmong(kStrings, source) || !IsAmong(kStrings, dest)) return nullptr;
+  if (IsBytes(source) && IsWide(dest)) return TSizeConverters::SizeDiv2;
+  if (!IsWide(source) || IsWide(dest)) return TSizeConverters::CopySize;
+  // A unit of UTF-16 takes up to three bytes of UTF-8.
+  return IsBytes(dest) ? TSizeConverters::SizeX2 : TSizeConverters::SizeX3;
+}
+
+// Apart from the templates, which would each carry a copy.
+[[gnu::noinline]] void Add(TConverterManager& manager, TDataType source, TDataType dest, TConvertProcedure get,
+                           TConvertProcedure put) {
+  manager.AddOnDemandConverter(source, dest,
+                               {get, put, LengthCalculator(source, dest), ScaleCalculator(source, dest)});
+}
+
 }  // namespace
 
 TConverterManager::TConverterManager() {
   onDemand_.reserve(2048);
   const auto add = [this]<TDataType Source, TDataType Dest>() {
-    AddOnDemandConverter(Source, Dest, {&Convert<Source, Dest>, &Convert<Dest, Source>});
+    Add(*this, Source, Dest, &Convert<Source, Dest>, &Convert<Dest, Source>);
   };
   const auto addOthers = [&add]<TDataType Source, TDataType Dest>() {
     if constexpr (Source != Dest) add.template operator()<Source, Dest>();

@@ -15,7 +15,7 @@ constexpr std::initializer_list<TDBType> kLargeObjects = {
     dbTinyBlob, dbBlob, dbMediumBlob, dbLongBlob, dbTinyText, dbText, dbMediumText, dbLongText, dbJSON};
 
 // What columns are held in when another type than the usual is wanted. The first row that fits decides.
-constexpr struct TFetchConverter {
+constexpr struct {
   std::initializer_list<TDBType> DBTypes;
   std::initializer_list<TDataType> Wanted;
   TDataType DataType;
@@ -31,7 +31,7 @@ constexpr struct TFetchConverter {
     // Unsigned columns for programs that know signed types only.
     {{dbTinyintUnsigned, dbYear}, {dtInt16}, kAsWanted},
     {{dbSmallintUnsigned, dbMediumintUnsigned}, {dtInt32}, kAsWanted},
-    {{dbIntegerUnsigned, dbBigintUnsigned}, {dtInt64}, kAsWanted},
+    {{dbIntegerUnsigned}, {dtInt64}, kAsWanted},
 
     {{dbMediumintUnsigned}, {dtUInt32}, kAsWanted},
     {{dbTinyintUnsigned}, kIntegersAndBool, dtUInt8, {1, 3}},
@@ -55,52 +55,77 @@ constexpr struct TFetchConverter {
     {kLargeObjects, {dtWideMemo, dtWStr}, dtWideMemo},
 };
 
-template <class T>
-bool IsAmong(std::initializer_list<T> list, T value) {
-  return std::ranges::find(list, value) != list.end();
+bool FitsType(const TMapRule& rule, TDBType type, uint32_t length, uint32_t scale) {
+  return rule.DBType == type && rule.Length.Contains(length) && rule.Scale.Contains(scale);
 }
 
-TDataType DetectFetchConverter(TDBType type, uint32_t length, uint32_t scale, TDataType wanted) {
-  for (const TFetchConverter& row : kFetchConverters)
-    if (IsAmong(row.DBTypes, type) && IsAmong(row.Wanted, wanted) && row.Length.Contains(length) &&
-        row.Scale.Contains(scale))
-      return row.DataType == kAsWanted ? wanted : row.DataType;
-  return dtUnknown;
-}
-
-void Check(const TMapRule& rule) {
-  if (rule.DBType == dbUnknown) {
-    if (rule.FieldName.empty()) throw EInvalidDBTypeMapping("Database type is not defined");
-    return;
-  }
-  const TDBTypeInfo* const info = FindTypeInfo(rule.DBType);
-  if (!info)
-    throw EInvalidDBTypeMapping(kelvorn::Format("Unsupported database type: %d", static_cast<int>(rule.DBType)));
-  if (!info->HasLength && rule.Length != TRange())
-    throw EInvalidDBTypeMapping(
-        kelvorn::Format("Length can't be specified for the \"%s\" database type", info->Name));
-  if (!info->HasScale && rule.Scale != TRange())
-    throw EInvalidDBTypeMapping(kelvorn::Format("Scale can't be specified for the \"%s\" database type", info->Name));
+const char* DefaultFormat(TDataType type) {
+  if (type == dtDate) return TMyConverterManager::GetDateFormat();
+  if (type == dtTime) return TMyConverterManager::GetTimeFormat();
+  const bool isMoment = type == dtDateTime || type == dtSQLTimeStamp || type == dtSQLTimeStampOffset;
+  return isMoment ? TMyConverterManager::GetDateTimeFormat() : "";
 }
 
 }  // namespace
 
-void TMyMapRules::AddRule(TMapRule rule) {
-  Check(rule);
-  rules_.push_back(std::move(rule));
+TMyConverterManager::TMyConverterManager() {
+  for (const auto& row : kFetchConverters)
+    for (const TDBType type : row.DBTypes)
+      for (const TDataType wanted : row.Wanted)
+        AddFetchConverter({type, wanted, row.DataType == kAsWanted ? wanted : row.DataType, row.Length, row.Scale});
+}
+
+std::optional<EInvalidDBTypeMapping> TMapRule::Check() const {
+  const auto invalid = [](const char* format, const auto&... args) {
+    return EInvalidDBTypeMapping(kelvorn::Format(format, args...));
+  };
+  if (DBType == dbUnknown && FieldName.empty()) return invalid("Database type is not defined");
+  if (DBType == dbUnknown) return std::nullopt;
+  const TDBTypeInfo* const info = FindTypeInfo(DBType);
+  if (!info) return invalid("Unsupported database type: %d", static_cast<int>(DBType));
+  if (!info->HasLength && Length != TRange())
+    return invalid("Length can't be specified for the \"%s\" database type", info->Name);
+  if (!info->HasScale && Scale != TRange())
+    return invalid("Scale can't be specified for the \"%s\" database type", info->Name);
+  return std::nullopt;
+}
+
+const TMyConverterManager& TMyMapRules::GetConverterManager() {
+  static const auto* const manager = new TMyConverterManager;
+  return *manager;
+}
+
+const TMapRule* TMyMapRules::AddRule(TMapRule rule) {
+  if (const auto error = rule.Check()) {
+    if (IgnoreInvalidRules) return nullptr;
+    throw *error;
+  }
+  if (rule.Format.empty()) rule.Format = DefaultFormat(rule.DataType);
+  return &rules_.emplace_back(std::move(rule));
+}
+
+const TMapRule* TMyMapRules::DetectFieldNameMapRule(std::string_view fieldName, TDBType type, uint32_t length,
+                                                    uint32_t scale) const {
+  const auto found = std::ranges::find_if(rules_, [&](const TMapRule& rule) {
+    return !rule.FieldName.empty() && kelvorn::CompareNoCase(rule.FieldName, fieldName) == 0 &&
+           (rule.DBType == dbUnknown || FitsType(rule, type, length, scale));
+  });
+  return found == rules_.end() ? nullptr : &*found;
+}
+
+const TMapRule* TMyMapRules::DetectDBTypeMapRule(TDBType type, uint32_t length, uint32_t scale) const {
+  const auto found = std::ranges::find_if(
+      rules_, [&](const TMapRule& rule) { return rule.DBType != dbUnknown && FitsType(rule, type, length, scale); });
+  return found == rules_.end() ? nullptr : &*found;
 }
 
 TDataType TMyMapRules::Detect(std::string_view fieldName, TDBType type, uint32_t length, uint32_t scale) const {
-  const auto fitsType = [&](const TMapRule& rule) {
-    return rule.DBType == type && rule.Length.Contains(length) && rule.Scale.Contains(scale);
-  };
-  const auto fitsName = [&](const TMapRule& rule) {
-    return !rule.FieldName.empty() && kelvorn::EqualsNoCase(rule.FieldName, fieldName) &&
-           (rule.DBType == dbUnknown || fitsType(rule));
-  };
-  auto rule = std::ranges::find_if(rules_, fitsName);
-  if (rule == rules_.end()) rule = std::ranges::find_if(rules_, fitsType);
-  return rule == rules_.end() ? dtUnknown : DetectFetchConverter(type, length, scale, rule->DataType);
+  const TMapRule* rule = DetectFieldNameMapRule(fieldName, type, length, scale);
+  if (!rule) rule = DetectDBTypeMapRule(type, length, scale);
+  if (!rule) return dtUnknown;
+  const TFetchConverter* const converter =
+      GetConverterManager().DetectFetchConverter(type, length, scale, rule->DataType);
+  return converter ? converter->InternalDataType : dtUnknown;
 }
 
 }  // namespace rynx

@@ -1,6 +1,7 @@
 // Rules by which columns are held in other types than usual.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -14,13 +15,16 @@ class EInvalidDBTypeMapping : public EDataTypeMappingError {
   using EDataTypeMappingError::EDataTypeMappingError;
 };
 
-// Lengths or scales, both ends included.
-struct TRange {
-  uint32_t Min = 0;
-  uint32_t Max = UINT32_MAX;
+// Knows also what the server's columns can be held in.
+class TMyConverterManager : public TConverterManager {
+ public:
+  TMyConverterManager();
 
-  constexpr bool Contains(uint32_t value) const { return Min <= value && value <= Max; }
-  constexpr bool operator==(const TRange&) const = default;
+  // Of dates and times as text, for a rule that names no format.
+  static constexpr const char* GetDateFormat() { return "YYYY-MM-DD"; }
+  static constexpr const char* GetTimeFormat() { return "HH:NN:SS"; }
+  static constexpr const char* GetDateTimeFormat() { return "YYYY-MM-DD HH:NN:SS"; }
+  static constexpr uint16_t GetDBProvider() { return rynx::GetDBProvider(dbBit); }
 };
 
 // The type that is wanted for the columns of a server type, or for one column by its name. A rule with both counts
@@ -31,12 +35,33 @@ struct TMapRule {
   TRange Length = {};
   TRange Scale = {};
   std::string FieldName = {};  // in any letter case; empty for all columns
+
+  int32_t FieldLength = -1;  // of the mapped column; -1 for what follows from the column's own
+  int32_t FieldScale = -1;
+  bool IgnoreErrors = false;  // a value that does not fit is cut or replaced, and nothing is raised
+  std::string Format = {};    // of dates and times as text
+
+  // Why its server type rules it out, if it does.
+  std::optional<EInvalidDBTypeMapping> Check() const;
 };
 
+// The rules that these functions answer stay good until the next is added.
 class TMyMapRules {
  public:
-  // Throws EInvalidDBTypeMapping for a rule that its server type rules out.
-  void AddRule(TMapRule rule);
+  bool Enabled = true;  // else the record set that has these rules converts no values, not by its connection's either
+  bool IgnoreInvalidRules = false;
+
+  // One for the process.
+  static const TMyConverterManager& GetConverterManager();
+
+  // Throws what Check says, or with IgnoreInvalidRules answers null and adds nothing.
+  const TMapRule* AddRule(TMapRule rule);
+  const std::vector<TMapRule>& Items() const { return rules_; }
+
+  // The first rule that fits a column by its name, or by its type; else null.
+  const TMapRule* DetectFieldNameMapRule(std::string_view fieldName, TDBType type, uint32_t length,
+                                         uint32_t scale) const;
+  const TMapRule* DetectDBTypeMapRule(TDBType type, uint32_t length, uint32_t scale) const;
 
   // The type to hold a column in, for the first rule that fits it. Rules for its name go before those for its type.
   // dtUnknown when the column keeps its usual type: without a rule, or where nothing leads to what the rule wants.

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "Base/Errors.h"
+#include "Base/Text.h"
 
 namespace rynx {
 namespace {
@@ -120,6 +121,14 @@ TDBType GetDBType(TMySqlFieldType type, uint32_t length, uint16_t flags, uint16_
 
 const TDBTypeInfo* FindTypeInfo(TDBType type) {
   const auto found = std::ranges::find(kDBTypes, type, &TDBTypeInfo::DBType);
+  return found == std::end(kDBTypes) ? nullptr : found;
+}
+
+const TDBTypeInfo* FindTypeInfo(std::string_view name, uint16_t provider) {
+  const auto found = std::ranges::find_if(kDBTypes, [&](const TDBTypeInfo& info) {
+    return kelvorn::EqualsNoCase(info.Name, kelvorn::Trim(name)) &&
+           (!provider || provider == GetDBProvider(info.DBType));
+  });
   return found == std::end(kDBTypes) ? nullptr : found;
 }
 

@@ -47,6 +47,11 @@ enum class TDBType : uint16_t {
 };
 using enum TDBType;
 
+// Each kind of server has a hundred codes.
+constexpr uint16_t GetDBProvider(TDBType type) {
+  return static_cast<uint16_t>(type) / 100 * 100;
+}
+
 // The server's type of a column of the protocol's type; dbUnknown for a type we do not know.
 TDBType GetDBType(TMySqlFieldType type, uint32_t length, uint16_t flags, uint16_t charset);
 
@@ -85,6 +90,8 @@ struct TDBTypeInfo {
 };
 // Null for a type that the driver does not know.
 const TDBTypeInfo* FindTypeInfo(TDBType type);
+// The name in any letter case, with or without blanks around it. Provider 0 is any.
+const TDBTypeInfo* FindTypeInfo(std::string_view name, uint16_t provider = 0);
 
 // The type that holds the values of a column unless a rule says otherwise, and its subtype. The length is in
 // characters, for decimals in digits.
