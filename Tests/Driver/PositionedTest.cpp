@@ -276,6 +276,16 @@ TEST(Changes, GoThroughViewsAndComeInTheTypesThatWereFetched) {
   EXPECT_EQ(client.Ask("SELECT * FROM positioned_base"), (TTextRows{{"4000000001", "üö€", "2.50"}}));
 }
 
+TEST(Changes, TakeNoPartOfAKeyForAllOfItWhenTheSessionLimitsItsResults) {
+  const TClient client;
+  client.Run("CREATE TEMPORARY TABLE t (a INT, b INT, PRIMARY KEY (a, b)) SELECT 1 a, seq b FROM seq_1_to_2");
+  client.Run("SET sql_select_limit = 1");
+  TCursor cursor(client, SQL_CURSOR_STATIC, 1, "SELECT * FROM t");
+  cursor.Scroll(SQL_FETCH_FIRST);
+  cursor.SetPos(1, SQL_DELETE);
+  EXPECT_EQ(RowCountOf(cursor), 1);
+}
+
 TEST(Changes, CountsByTheRowsetOfExtendedFetch) {
   const TTableClient client(4);
   TCursor cursor(client, SQL_CURSOR_STATIC, 1);

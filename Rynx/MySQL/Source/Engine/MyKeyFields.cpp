@@ -1,5 +1,7 @@
 #include "Engine/MyKeyFields.h"
 
+#include "Engine/MyRowReader.h"
+
 namespace rynx {
 namespace {
 
@@ -40,7 +42,10 @@ std::vector<size_t> DetectKeyFieldDescs(TMySQLCommand& command, const TMyTableIn
   };
   if (table.Fields.empty()) return {};
   std::vector<TIndex> indexes;
-  command.Execute("SHOW INDEX FROM " + table.GetTableNameFull());
+  command.Execute("SELECT @@sql_select_limit LIMIT 1; SHOW INDEX FROM " + table.GetTableNameFull());
+  auto rowsLeft =
+      static_cast<uint64_t>(command.HasResult() && command.Fetch() ? ReadInteger(command.Row()[0].Text()) : 0);
+  command.NextResult();
   while (command.HasResult() && command.Fields().size() > kNull && command.Fetch()) {
     const std::span<const TWireValue> row = command.Row();
     if (indexes.empty() || indexes.back().Name != row[kKeyName].Text())
@@ -52,6 +57,8 @@ std::vector<size_t> DetectKeyFieldDescs(TMySQLCommand& command, const TMyTableIn
       indexes.back().IsWholeKey = false;
     else
       indexes.back().Fields.push_back(*field);
+    // The limit may have cut off further columns of this key.
+    if (--rowsLeft == 0) indexes.back().IsWholeKey = false;
   }
   command.Close();
   const auto key = std::ranges::find_if(indexes, &TIndex::IsWholeKey);
