@@ -1,9 +1,11 @@
 #include "Engine/MyConnection.h"
 
 #include <algorithm>
+#include <typeinfo>
 
 #include "Base/Files.h"
 #include "Base/Text.h"
+#include "Engine/MyBackEnds.h"
 #include "Protocol/MySqlSession.h"
 #include "SQL/StatementText.h"
 
@@ -50,6 +52,7 @@ TMySqlOptions OptionsOf(const TMySQLSettings& settings) {
   options.Proxy = settings.Proxy;
   options.Http = settings.Http;
   options.Http.Enabled |= settings.Protocol == mpHttp || settings.Protocol == mpSSLHttp;
+  options.EmbParams = settings.EmbParams;
   options.SSH = settings.SSH;
   options.SSL = settings.SSL;
   if (settings.Protocol == mpSSL || settings.Protocol == mpSSLHttp) {
@@ -64,18 +67,17 @@ TMySqlOptions OptionsOf(const TMySQLSettings& settings) {
   return options;
 }
 
-void KillQueryOf(TMySqlOptions options, uint32_t threadId) {
+void KillQueryOf(TMySQLAPI& other, TMySqlOptions options, uint32_t threadId) {
   options.Database.clear();
   options.Interrupt = nullptr;
   if (options.ConnectTimeout <= 0) options.ConnectTimeout = TMySqlOptions::kUsualTimeout;
-  TMySQLAPIDirect other;
   other.Connect(options);
   other.KillQuery(threadId);
 }
 
 }  // namespace
 
-TMySQLConnection::TMySQLConnection() : api_(std::make_unique<TMySQLAPIDirect>()) {}
+TMySQLConnection::TMySQLConnection() : api_(SelectMySQLAPI({})) {}
 
 void TMySQLConnection::Connect(const TMySQLSettings& settings) {
   if (IsConnected()) return;
@@ -85,7 +87,11 @@ void TMySQLConnection::Connect(const TMySQLSettings& settings) {
   inTransaction_ = false;
   timeout_ = options_.ConnectTimeout;
   // The copy knows the way to the server for as long as the session lasts.
-  options_.Interrupt = [options = options_](uint32_t threadId) { KillQueryOf(options, threadId); };
+  options_.Interrupt = [settings, options = options_](uint32_t threadId) {
+    KillQueryOf(*SelectMySQLAPI(settings), options, threadId);
+  };
+  // A back end that stays is not replaced: other threads may be asking it whether it is connected.
+  if (auto api = SelectMySQLAPI(settings); typeid(*api) != typeid(*api_)) api_ = std::move(api);
   api_->Connect(options_);
   try {
     const TTurn turn = TakeTurn(0);

@@ -75,6 +75,7 @@ class TMySQLConnection {
   // worked in that transaction since.
   bool RollbackImplicitTransaction(int timeout);
 
+  bool IsEmbedded() const { return api_->IsEmbedded(); }
   const TMySQLVersion& Version() const { return version_; }
   // The one that the server turns literals into.
   const std::string& UsedCharset() const { return usedCharset_; }

@@ -30,6 +30,11 @@ struct TMySQLSettings {
   TSSHOptions SSH;
   bool MappingTimeStampAsVarChar = false;
 
+  // The back end, which no keyword reaches: the embedded server, else our own protocol, else the client library.
+  bool Embedded = false;
+  bool Direct = true;
+  std::vector<std::string> EmbParams;  // see SetEmbParams
+
   TMySQLSettings() {
     SSL.IgnoreServerCertificateValidity = true;
     SSL.IgnoreServerCertificateConstraints = true;

@@ -5,81 +5,95 @@
 
 namespace rynx {
 
-TMySQLAPIDirect::TMySQLAPIDirect() = default;
+TMySQLAPI::TMySQLAPI() = default;
 
-TMySQLAPIDirect::~TMySQLAPIDirect() {
+TMySQLAPI::~TMySQLAPI() {
   Close();  // answers would keep the session
 }
 
-void TMySQLAPIDirect::Connect(const TMySqlOptions& options) {
+void TMySQLAPI::Connect(const TMySqlOptions& options) {
   Close();
-  session_ = std::make_shared<TMySqlSession>(options);
+  session_ = std::make_shared<TMySqlSession>(LogIn(options), options);
 }
 
-void TMySQLAPIDirect::Close() {
+void TMySQLAPI::Close() {
   if (session_) session_->Close();
 }
 
-bool TMySQLAPIDirect::Connected() const {
+bool TMySQLAPI::Connected() const {
   return session_ && session_->Connected();
 }
 
-bool TMySQLAPIDirect::Alive() {
+bool TMySQLAPI::Alive() {
   return session_ && session_->Alive();
 }
 
-const std::shared_ptr<TMySqlSession>& TMySQLAPIDirect::Session() const {
+const std::shared_ptr<TMySqlSession>& TMySQLAPI::Session() const {
   if (!session_) throw EMySqlException(2006);
   return session_;
 }
 
-std::unique_ptr<TMySqlAnswer> TMySQLAPIDirect::Query(std::string_view sql, TMySqlPatience patience) {
+std::unique_ptr<TMySqlAnswer> TMySQLAPI::Query(std::string_view sql, TMySqlPatience patience) {
   return TMySqlResultSet::Open(Session(), scQuery, sql, patience);
 }
 
-std::unique_ptr<TMySqlPrepared> TMySQLAPIDirect::Prepare(std::string_view sql, TMySqlPatience patience) {
+std::unique_ptr<TMySqlPrepared> TMySQLAPI::Prepare(std::string_view sql, TMySqlPatience patience) {
   return std::make_unique<TMySqlStmt>(Session(), sql, patience);
 }
 
-void TMySQLAPIDirect::Cancel(std::atomic<bool>& mark) {
+void TMySQLAPI::Cancel(std::atomic<bool>& mark) {
   mark = true;
   Session()->Cancel(mark);
 }
 
-void TMySQLAPIDirect::SetTimeout(int seconds) {
+void TMySQLAPI::SetTimeout(int seconds) {
   if (session_) session_->SetShortTimeout(seconds);
 }
 
-void TMySQLAPIDirect::SelectDatabase(std::string_view name) {
+void TMySQLAPI::SelectDatabase(std::string_view name) {
   Session()->Run(scInitDb, name);
 }
 
-void TMySQLAPIDirect::Ping() {
+void TMySQLAPI::Ping() {
   Session()->Run(scPing, {});
 }
 
-void TMySQLAPIDirect::KillQuery(uint32_t threadId) {
+void TMySQLAPI::KillQuery(uint32_t threadId) {
   Query("KILL QUERY " + std::to_string(threadId), Session()->ShortTimeout());
 }
 
-uint32_t TMySQLAPIDirect::ThreadId() const {
+void TMySQLAPI::Kill(uint32_t threadId) {
+  std::string body;
+  AppendInt<uint32_t>(body, threadId);
+  Session()->Run(scProcessKill, body);
+}
+
+std::string TMySQLAPI::Statistics() {
+  return Session()->Run(scStatistics, {});
+}
+
+uint32_t TMySQLAPI::ThreadId() const {
   return Session()->Login().ThreadId;
 }
 
-const std::string& TMySQLAPIDirect::ServerVersion() const {
+const std::string& TMySQLAPI::ServerVersion() const {
   return Session()->Login().ServerVersion;
 }
 
-const std::string& TMySQLAPIDirect::HostInfo() const {
+const std::string& TMySQLAPI::HostInfo() const {
   return Session()->Login().HostInfo;
 }
 
-uint16_t TMySQLAPIDirect::ServerStatus() const {
+uint16_t TMySQLAPI::ServerStatus() const {
   return Session()->Status();
 }
 
-std::optional<std::string> TMySQLAPIDirect::TakeUnnoticedRollback() {
+std::optional<std::string> TMySQLAPI::TakeUnnoticedRollback() {
   return session_ ? session_->TakeUnnoticedRollback() : std::nullopt;
+}
+
+TLogin TMySQLAPIDirect::LogIn(const TMySqlOptions& options) const {
+  return rynx::LogIn(options);
 }
 
 }  // namespace rynx

@@ -21,6 +21,7 @@ namespace rynx {
 
 class TMySqlParams;
 class TMySqlSession;
+struct TLogin;
 
 // How long the caller of a command waits for it: until the server has been silent for Timeout seconds (0: for ever),
 // or until another thread sets the mark Cancelled through TMySQLAPI::Cancel. The mark must outlive the answer.
@@ -87,6 +88,9 @@ class TMySqlPrepared {
   const TMySqlFieldInfos& Fields() const { return fields_; }  // of the rows it will return; empty: none
 
   virtual std::unique_ptr<TMySqlAnswer> Execute(const TMySqlParams& params, TMySqlPatience patience) = 0;
+  // Appends a piece to the value of a parameter, counted from 0, for which the next Execute has
+  // TMySqlParams::AddLongData. That Execute uses the pieces up, also when it fails.
+  virtual void SendLongData(size_t paramNumber, std::string_view data, TMySqlPatience patience) = 0;
 
  protected:
   TMySqlFieldInfos fields_;
@@ -110,6 +114,7 @@ struct TMySqlOptions {
   THttpOptions Http;
   TSSLOptions SSL;
   TSSHOptions SSH;
+  std::vector<std::string> EmbParams;  // the arguments that the embedded server starts with
 
   // Answers a question of the "dialog" authentication plugin; without it the answer is the password.
   std::function<std::string(const std::string& question)> OnDialogAuthPlugin;
@@ -119,74 +124,67 @@ struct TMySqlOptions {
   std::function<void(uint32_t threadId)> Interrupt;
 };
 
+// The back ends differ only in how they come by a link to the server. What is promised here holds for them all.
 class TMySQLAPI {
  public:
-  virtual ~TMySQLAPI() = default;
+  TMySQLAPI();
+  virtual ~TMySQLAPI();
 
-  virtual void Connect(const TMySqlOptions& options) = 0;
+  void Connect(const TMySqlOptions& options);
   // Answers that are still arriving break off.
-  virtual void Close() = 0;
+  void Close();
   // False once the connection is lost, too, and in a forked child: commands then fail with 2006.
-  virtual bool Connected() const = 0;
+  bool Connected() const;
   // The same, but looks whether the server has closed the connection since the last command.
-  virtual bool Alive() = 0;
+  bool Alive();
 
   // Runs a text of one or several statements.
-  virtual std::unique_ptr<TMySqlAnswer> Query(std::string_view sql, TMySqlPatience patience) = 0;
-  virtual std::unique_ptr<TMySqlPrepared> Prepare(std::string_view sql, TMySqlPatience patience) = 0;
+  std::unique_ptr<TMySqlAnswer> Query(std::string_view sql, TMySqlPatience patience);
+  std::unique_ptr<TMySqlPrepared> Prepare(std::string_view sql, TMySqlPatience patience);
 
   // Sets the mark of a command and ends that command, wherever it is; no other one is disturbed. It fails with
   // kInterrupted then, unless it was through already; the connection and its transaction go on. Never waits for what
   // the server is doing. Where the server cannot be told, the connection is shut down and the reason thrown.
-  virtual void Cancel(std::atomic<bool>& mark) = 0;
+  void Cancel(std::atomic<bool>& mark);
 
   // In place of the options' ConnectTimeout, for the small commands.
-  virtual void SetTimeout(int seconds) = 0;
-  virtual void SelectDatabase(std::string_view name) = 0;
-  virtual void Ping() = 0;
+  void SetTimeout(int seconds);
+  void SelectDatabase(std::string_view name);
+  void Ping();
   // Ends the statement that another connection is running; that connection and its transaction go on.
-  virtual void KillQuery(uint32_t threadId) = 0;
+  void KillQuery(uint32_t threadId);
+  // Ends that connection itself.
+  void Kill(uint32_t threadId);
+  // The server's line about its uptime, threads and tables.
+  std::string Statistics();
 
   // Facts of the login.
-  virtual uint32_t ThreadId() const = 0;
-  virtual const std::string& ServerVersion() const = 0;
-  virtual const std::string& HostInfo() const = 0;
+  uint32_t ThreadId() const;
+  const std::string& ServerVersion() const;
+  const std::string& HostInfo() const;
   // TServerStatus as of the last result that arrived.
-  virtual uint16_t ServerStatus() const = 0;
+  uint16_t ServerStatus() const;
   // The message of an error that took a transaction with it while nobody was reading its answer; each one once.
-  virtual std::optional<std::string> TakeUnnoticedRollback() = 0;
+  std::optional<std::string> TakeUnnoticedRollback();
+
+  // Of the back end; they need no connection.
+  virtual std::string ClientVersion() const = 0;
+  virtual bool IsEmbedded() const { return false; }
+
+ private:
+  virtual TLogin LogIn(const TMySqlOptions& options) const = 0;
+  const std::shared_ptr<TMySqlSession>& Session() const;
+
+  std::shared_ptr<TMySqlSession> session_;
 };
 
 // Speaks the client/server protocol itself.
 class TMySQLAPIDirect : public TMySQLAPI {
  public:
-  TMySQLAPIDirect();
-  ~TMySQLAPIDirect() override;
-
-  void Connect(const TMySqlOptions& options) override;
-  void Close() override;
-  bool Connected() const override;
-  bool Alive() override;
-
-  std::unique_ptr<TMySqlAnswer> Query(std::string_view sql, TMySqlPatience patience) override;
-  std::unique_ptr<TMySqlPrepared> Prepare(std::string_view sql, TMySqlPatience patience) override;
-  void Cancel(std::atomic<bool>& mark) override;
-
-  void SetTimeout(int seconds) override;
-  void SelectDatabase(std::string_view name) override;
-  void Ping() override;
-  void KillQuery(uint32_t threadId) override;
-
-  uint32_t ThreadId() const override;
-  const std::string& ServerVersion() const override;
-  const std::string& HostInfo() const override;
-  uint16_t ServerStatus() const override;
-  std::optional<std::string> TakeUnnoticedRollback() override;
+  std::string ClientVersion() const override { return "8.0.0 Direct"; }
 
  private:
-  const std::shared_ptr<TMySqlSession>& Session() const;
-
-  std::shared_ptr<TMySqlSession> session_;
+  TLogin LogIn(const TMySqlOptions& options) const override;
 };
 
 }  // namespace rynx

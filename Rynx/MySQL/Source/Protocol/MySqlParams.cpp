@@ -40,6 +40,7 @@ void TMySqlParams::Clear() {
   nulls_.clear();
   types_.clear();
   values_.clear();
+  longData_.clear();
 }
 
 }  // namespace rynx

@@ -4,6 +4,7 @@
 #include <string>
 #include <string_view>
 #include <type_traits>
+#include <vector>
 
 #include "Data/DateTime.h"
 #include "Protocol/MySqlPacket.h"
@@ -36,6 +37,11 @@ class TMySqlParams {
   void AddText(std::string_view text) { AddString(mtVarString, text); }
   void AddBytes(std::string_view bytes) { AddString(mtBlob, bytes); }
   void AddDecimal(std::string_view digits) { AddString(mtNewDecimal, digits); }
+  // The value is what TMySqlPrepared::SendLongData has sent: bytes, or with mtVarString a text.
+  void AddLongData(TMySqlFieldType type = mtBlob) {
+    longData_.push_back(Count());
+    AddType(type);
+  }
   void AddDate(const TODBCDate& date);
   void AddTime(const TODBCTime& time);
   void AddTimeStamp(const TSQLTimeStamp& timeStamp);
@@ -47,6 +53,7 @@ class TMySqlParams {
   const std::string& Nulls() const { return nulls_; }
   const std::string& Types() const { return types_; }
   const std::string& Values() const { return values_; }
+  const std::vector<size_t>& LongData() const { return longData_; }  // the numbers of those parameters
 
  private:
   void AddType(TMySqlFieldType type, bool isUnsigned = false) {
@@ -66,6 +73,7 @@ class TMySqlParams {
   std::string nulls_;
   std::string types_;
   std::string values_;
+  std::vector<size_t> longData_;
 };
 
 }  // namespace rynx

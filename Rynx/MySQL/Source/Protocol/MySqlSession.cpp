@@ -19,8 +19,8 @@ std::unique_lock<std::timed_mutex> WaitFor(std::timed_mutex& mutex, const TMySql
   return lock;
 }
 
-TMySqlSession::TMySqlSession(const TMySqlOptions& options)
-    : login_(LogIn(options)),
+TMySqlSession::TMySqlSession(TLogin login, const TMySqlOptions& options)
+    : login_(std::move(login)),
       killQuery_(options.Interrupt),
       shortTimeout_(options.ConnectTimeout),
       status_(login_.Status) {
@@ -37,10 +37,11 @@ std::shared_ptr<TAnswerStream> TMySqlSession::Start(TServerCommand command, std:
   return current_ = std::move(stream);
 }
 
-void TMySqlSession::Run(TServerCommand command, std::string_view body) {
-  Exchange(command, body, ShortTimeout(), [](TMySqlNet& net) {
+std::string TMySqlSession::Run(TServerCommand command, std::string_view body) {
+  return Exchange(command, body, ShortTimeout(), [](TMySqlNet& net) {
     TPacketBuffer answer;
     net.ReceiveAnswer(answer);
+    return std::string(answer.View());
   });
 }
 

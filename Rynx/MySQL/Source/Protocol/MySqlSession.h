@@ -26,7 +26,7 @@ std::unique_lock<std::timed_mutex> WaitFor(std::timed_mutex& mutex, const TMySql
 // Commands run one after the other, whichever threads they come from.
 class TMySqlSession {
  public:
-  explicit TMySqlSession(const TMySqlOptions& options);
+  TMySqlSession(TLogin login, const TMySqlOptions& options);
   ~TMySqlSession() { Close(); }
 
   // Sends a command that is answered with results.
@@ -44,8 +44,8 @@ class TMySqlSession {
     return Guard([&] { return receive(login_.Net); });
   }
 
-  // Sends a small command that is answered with OK.
-  void Run(TServerCommand command, std::string_view body);
+  // Sends a small command that is answered with one packet, and returns that.
+  std::string Run(TServerCommand command, std::string_view body);
 
   // Forgets prepared statements. The server hears of it with the next command, so that no answer is disturbed.
   void CloseStatements(std::list<uint32_t>& ids) noexcept;

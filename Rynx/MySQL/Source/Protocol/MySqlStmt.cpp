@@ -1,5 +1,7 @@
 #include "Protocol/MySqlStmt.h"
 
+#include <algorithm>
+
 #include "Protocol/MySqlParams.h"
 #include "Protocol/MySqlResultSet.h"
 
@@ -29,13 +31,38 @@ void TMySqlStmt::ReadPrepared(TMySqlNet& net) {
   if (fieldCount > 0) fields_ = readFields(fieldCount);
 }
 
+std::string TMySqlStmt::Id() const {
+  std::string id;
+  AppendInt<uint32_t>(id, id_.front());
+  return id;
+}
+
+void TMySqlStmt::SendLongData(size_t paramNumber, std::string_view data, TMySqlPatience patience) {
+  if (paramNumber >= paramCount_) throw EMySqlException(2033);
+  DropStalePieces(patience);
+  std::string body = Id();
+  AppendInt<uint16_t>(body, paramNumber);
+  session_->Exchange(scLongData, body.append(data), patience, [&](TMySqlNet&) { longData_.insert(paramNumber); });
+}
+
+void TMySqlStmt::DropStalePieces(TMySqlPatience patience) {
+  if (!hasStalePieces_) return;
+  session_->Exchange(scResetStmt, Id(), patience, [](TMySqlNet& net) {
+    TPacketBuffer answer;
+    net.ReceiveAnswer(answer);
+  });
+  hasStalePieces_ = false;
+}
+
 std::unique_ptr<TMySqlAnswer> TMySqlStmt::Execute(const TMySqlParams& params, TMySqlPatience patience) {
   constexpr uint8_t kNoCursor = 0;
+  DropStalePieces(patience);
+  const std::set<size_t> longData = std::exchange(longData_, {});
+  hasStalePieces_ = !longData.empty();
   // With fewer values the server would take the bytes of one for another. It may count more markers than we do: also
   // those in comments that it runs.
-  if (params.Count() != paramCount_) throw EMySqlException(2030);
-  std::string head;
-  AppendInt<uint32_t>(head, id_.front());
+  if (params.Count() != paramCount_ || !std::ranges::equal(params.LongData(), longData)) throw EMySqlException(2030);
+  std::string head = Id();
   AppendInt<uint8_t>(head, kNoCursor);
   AppendInt<uint32_t>(head, 1);  // executions
   // After a failure nobody knows which types the server has: the old ones, or these.
@@ -48,6 +75,7 @@ std::unique_ptr<TMySqlAnswer> TMySqlStmt::Execute(const TMySqlParams& params, TM
   }
   auto answer = TMySqlResultSet::Open(session_, scExecute, params.Values(), patience, head);
   sentTypes_ = std::move(types);
+  hasStalePieces_ = false;
   return answer;
 }
 

@@ -17,10 +17,14 @@ enum class TServerCommand : uint8_t {
   scQuit = 1,
   scInitDb = 2,
   scQuery = 3,
+  scStatistics = 9,
+  scProcessKill = 12,
   scPing = 14,
   scPrepare = 22,
   scExecute = 23,
+  scLongData = 24,
   scCloseStmt = 25,
+  scResetStmt = 26,
 };
 using enum TServerCommand;
 
