@@ -5,33 +5,71 @@
 
 namespace kelvorn {
 
-// A small value: copy and compare it. Used as Encoding::Unicode.GetBytes(text).
+// A small value: copy and compare it. Used as Encoding::Unicode.GetBytes(text). Any thread may use any encoding.
 class Encoding {
  public:
   static const Encoding UTF8;
   static const Encoding Unicode;  // UTF-16, low byte first
   static const Encoding BigEndianUnicode;
   // 8-bit text without a declared character set is UTF-8, whatever the machine's settings.
-  static const Encoding Default, ANSI, ASCII;
+  static const Encoding Default, ANSI;
+  // Neither masks nor refuses what lies beyond ASCII: that is treated as Default treats it.
+  static const Encoding ASCII;
+  // One of those above, or a CodePageEncoding.
+  static Encoding GetEncoding(uint32_t codePage);
 
-  TBytes GetBytes(std::string_view text) const;
+  // Between equal encodings the bytes stay as they are, also malformed ones.
+  static TBytes Convert(Encoding from, Encoding to, TByteView bytes);
+
+  // A character that the encoding lacks becomes a question mark.
+  TBytes GetBytes(std::string_view text) const { return form_->Encode(codePage_, text); }
+  // Answers the count of bytes. When they do not fit it throws, and writes nothing.
+  size_t GetBytes(std::string_view text, std::span<uint8_t> to) const;
   // Malformed bytes become U+FFFD; an odd last byte of UTF-16 is ignored.
-  std::string GetString(TByteView bytes) const;
+  std::string GetString(TByteView bytes) const { return form_->Decode(codePage_, bytes); }
+  // Bytes at the end that begin a character without completing it (for texts that arrive in blocks).
+  size_t IncompleteTail(TByteView bytes) const { return form_->IncompleteTail(codePage_, bytes); }
+
+  bool IsSingleByte() const { return *this == ASCII || mostBytes_ == 1; }
+  // Both count characters in units of UTF-16.
+  size_t GetMaxByteCount(size_t charCount) const { return charCount * mostBytes_; }
+  size_t GetMaxCharCount(size_t byteCount) const { return form_ == &kUtf16 ? byteCount / 2 : byteCount; }
 
   bool operator==(const Encoding&) const = default;
 
- private:
-  enum class TForm : uint8_t { Utf8, Utf16, Utf16BigEndian };
-  constexpr explicit Encoding(TForm form) : form_(form) {}
+ protected:
+  // A family of encodings. A program links only the families that it names.
+  struct TForm {
+    TBytes (*Encode)(uint32_t codePage, std::string_view text);
+    std::string (*Decode)(uint32_t codePage, TByteView bytes);
+    size_t (*IncompleteTail)(uint32_t codePage, TByteView bytes);
+  };
+  constexpr Encoding(const TForm& form, uint32_t codePage, uint8_t mostBytes)
+      : form_(&form), codePage_(codePage), mostBytes_(mostBytes) {}
 
-  TForm form_;
+ private:
+  static const TForm kUtf8, kUtf16;
+
+  const TForm* form_;
+  uint32_t codePage_;
+  uint8_t mostBytes_;  // for one character
 };
 
-inline constexpr Encoding Encoding::UTF8{TForm::Utf8};
-inline constexpr Encoding Encoding::Unicode{TForm::Utf16};
-inline constexpr Encoding Encoding::BigEndianUnicode{TForm::Utf16BigEndian};
+inline constexpr Encoding Encoding::UTF8{kUtf8, 65001, 3};
+inline constexpr Encoding Encoding::Unicode{kUtf16, 1200, 2};
+inline constexpr Encoding Encoding::BigEndianUnicode{kUtf16, 1201, 2};
 inline constexpr Encoding Encoding::Default = UTF8;
 inline constexpr Encoding Encoding::ANSI = UTF8;
-inline constexpr Encoding Encoding::ASCII = UTF8;
+inline constexpr Encoding Encoding::ASCII{kUtf8, 20127, 3};
+
+// The character set with this Windows number, converted by the system. With a number that the system does not know,
+// converting anything throws.
+class CodePageEncoding : public Encoding {
+ public:
+  explicit CodePageEncoding(uint32_t codePage);
+
+ private:
+  static const TForm kSystem;
+};
 
 }  // namespace kelvorn

@@ -3,19 +3,6 @@
 #include <istream>
 
 namespace rynx {
-namespace {
-
-using kelvorn::Encoding;
-
-size_t IncompleteTail(const kelvorn::TBytes& bytes, Encoding encoding) {
-  if (encoding == Encoding::UTF8)
-    return kelvorn::IncompleteTail({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
-  // Blocks have an even size, so only a surrogate pair can be cut.
-  const uint8_t highByte = bytes[bytes.size() - (encoding == Encoding::Unicode ? 1 : 2)];
-  return (highByte & 0xFC) == 0xD8 ? 2 : 0;
-}
-
-}  // namespace
 
 void TParserStream::ReadNextBlock(size_t drop) {
   constexpr uint64_t kBlockSize = 65536;
@@ -30,7 +17,7 @@ void TParserStream::ReadNextBlock(size_t drop) {
   undecoded_.resize(kept + read);
   left_ = read < wanted ? 0 : left_ - read;
 
-  const size_t whole = undecoded_.size() - (left_ ? IncompleteTail(undecoded_, encoding_) : 0);
+  const size_t whole = undecoded_.size() - (left_ ? encoding_.IncompleteTail(undecoded_) : 0);
   text_ += encoding_.GetString({undecoded_.data(), whole});
   undecoded_.erase(undecoded_.begin(), undecoded_.begin() + whole);
 }
