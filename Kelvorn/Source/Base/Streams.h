@@ -1,0 +1,28 @@
+// Blocks, lines and Base64 on the standard library's streams. A stream that fails raises an error: a failure never
+// passes for the end.
+#pragma once
+
+#include <iosfwd>
+
+#include "Base/Encoding.h"
+
+namespace kelvorn {
+
+// Answers the start of the room that was filled: all of it but at the end of the stream.
+TByteView ReadBlock(std::istream& stream, std::span<uint8_t> room);
+void WriteBlock(std::ostream& stream, TByteView bytes);
+
+struct TStreamUtils {
+  // A line ends at LF, CR or CR LF. One that has `maxLineLength` bytes without its end is cut there, and the rest is
+  // the next line. False when the line is empty; stream.eof() then tells whether that is for want of lines.
+  static bool ReadLine(std::istream& stream, std::string& line, size_t maxLineLength = SIZE_MAX,
+                       Encoding encoding = Encoding::Default);
+  // Ends it with LF.
+  static void WriteLine(std::ostream& stream, std::string_view text);
+};
+
+// From the position of one stream to its end into another, by the rules of the forms in Bytes.h.
+void Base64Encode(std::istream& from, std::ostream& to);
+void Base64Decode(std::istream& from, std::ostream& to);
+
+}  // namespace kelvorn
