@@ -2,6 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <random>
+#include <sstream>
+
 #include "Support/MessageOf.h"
 
 using namespace kelvorn;
@@ -45,4 +49,88 @@ TEST(Compression, SaysWhatIsWrongWithABlock) {
   EXPECT_EQ(MessageOf([&] { UncompressBlock(packed, small); }), "ZLib error: target buffer may be too small");
   packed.back() ^= 1;
   EXPECT_EQ(MessageOf([&] { UncompressBlock(packed, back); }), "Error");
+}
+
+namespace {
+
+const std::string kNoRoom = "ZLib error: target buffer may be too small";
+
+std::string Noise(size_t size) {
+  std::string noise(size, 0);
+  std::ranges::generate(noise, std::minstd_rand());
+  return noise;
+}
+
+TBytes Pack(TKvZCompression& sender, std::string_view text, bool flush = true) {
+  TBytes packed(text.size() + 1000);
+  packed.resize(sender.Compress(AsBytes(text), packed, flush));
+  return packed;
+}
+
+std::string Unpack(TKvZCompression& receiver, TByteView data, size_t room) {
+  std::string text;
+  TBytes piece(room);
+  for (TKvZCompression::TDecompressed step{}; !step.IsComplete;) {
+    step = receiver.Decompress(data, piece);
+    text += AsText(piece).substr(0, step.Count);
+  }
+  return text;
+}
+
+std::string PackStream(const std::string& text) {
+  std::istringstream from(text);
+  std::string packed;
+  TKvZCompression::CompressStream(from, [&](TByteView piece) { packed += AsText(piece); });
+  return packed;
+}
+
+std::string UnpackStream(std::string_view packed, size_t mostAtOnce) {
+  std::ostringstream to;
+  TKvZCompression::DecompressToStream(to, [&](std::span<uint8_t> room) {
+    const size_t count = packed.copy(reinterpret_cast<char*>(room.data()), std::min(room.size(), mostAtOnce));
+    packed.remove_prefix(count);
+    return count;
+  });
+  return to.str();
+}
+
+}  // namespace
+
+TEST(Compression, PacketsBuildOnThoseBefore) {
+  const std::string text = Noise(500) + std::string(500, 'x');
+  for (const size_t room : {1, 7, 1000, 5000}) {
+    TKvZCompression sender, receiver;
+    const TBytes first = Pack(sender, text), second = Pack(sender, text);
+    EXPECT_LT(second.size(), first.size() / 10);
+    EXPECT_EQ(Unpack(receiver, first, room), text);
+    EXPECT_EQ(Unpack(receiver, second, room), text);
+    EXPECT_EQ(Unpack(receiver, Pack(sender, "kept ", false), room), "");
+    EXPECT_EQ(Unpack(receiver, Pack(sender, "back"), room), "kept back");
+  }
+}
+
+TEST(Compression, AFailedPacketBeginsANewStream) {
+  TKvZCompression sender, receiver;
+  TBytes room(100);
+  Pack(sender, "history");
+  EXPECT_EQ(MessageOf([&] { sender.Compress(AsBytes(Noise(500)), room, true); }), kNoRoom);
+  EXPECT_EQ(MessageOf([&] { Unpack(receiver, AsBytes("no stream"), 100); }), "Error");
+  EXPECT_EQ(Unpack(receiver, Pack(sender, "history"), 100), "history");
+}
+
+TEST(Compression, RestoresWholeStreams) {
+  for (const std::string& text : {std::string(), std::string(65536, 'x'), Noise(100000)}) {
+    const std::string packed = PackStream(text);
+    TBytes restored(text.size());
+    EXPECT_TRUE(Uncompress(AsBytes(packed), restored) && AsText(restored) == text);
+    for (const size_t atOnce : {size_t{3}, SIZE_MAX}) EXPECT_TRUE(UnpackStream(packed, atOnce) == text);
+  }
+}
+
+TEST(Compression, RefusesAStreamThatIsCutOrGoesOn) {
+  const std::string packed = PackStream("some text");
+  for (const std::string& bad : {std::string(), packed.substr(0, packed.size() - 1), packed + "x", "x" + packed})
+    for (const size_t atOnce : {1, 1000}) EXPECT_EQ(MessageOf([&] { UnpackStream(bad, atOnce); }), "Error");
+  TKvZCompression receiver;
+  EXPECT_EQ(MessageOf([&] { Unpack(receiver, AsBytes(packed + "x"), 100); }), "Error");
 }
