@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "Base/DataErrors.h"
+
 using namespace kelvorn;
 
 TEST(Errors, CarryCodeAndText) {
@@ -12,6 +14,14 @@ TEST(Errors, CarryCodeAndText) {
   EXPECT_EQ(filled.ErrorCode(), seInvalidObjectClass);
   EXPECT_STREQ(ErrorText(seTimeoutWithoutReceivingMessage),
                "Timeout elapsed without receiving an access token from OAUTH2 server");
+}
+
+TEST(Errors, KeepTheirClassInsideAnAggregate) {
+  using std::make_exception_ptr;
+  const AggregateException all({make_exception_ptr(Exception()), make_exception_ptr(InvalidDataException("A")),
+                                make_exception_ptr(ArgumentException()), make_exception_ptr(JSONException("B"))});
+  EXPECT_EQ(all.Message(), "A\r\n\r\nB");
+  EXPECT_THROW(std::rethrow_exception(all.Exceptions()[1]), InvalidDataException);
 }
 
 TEST(Format, FillsPlaceholders) {

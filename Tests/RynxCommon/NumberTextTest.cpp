@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "Support/MessageOf.h"
+
 using namespace rynx;
 
 TEST(NumberText, ReadsIntegers) {
@@ -29,6 +31,8 @@ TEST(NumberText, ReadsIntegers) {
   }
   for (const char* bad : {"", "-", "+-1", "--1", "1.5", "12a", " 1", "1 ", "0x", "$12345678123456781"})
     EXPECT_FALSE(TextToInt64(bad) || TextToUInt64(bad)) << bad;
+  EXPECT_EQ(StringToUInt64("  0x1F"), 31u);
+  EXPECT_EQ(MessageOf([] { StringToUInt64(" -5"); }), "'' -5'' is not a valid integer value");
 }
 
 TEST(NumberText, ReadsDoubles) {

@@ -4,6 +4,7 @@
 #include <charconv>
 #include <cmath>
 
+#include "Base/Arithmetic.h"
 #include "Base/Errors.h"
 #include "Base/Text.h"
 #include "Base/TimeZone.h"
@@ -148,8 +149,8 @@ std::string WriteBool(const Variant& value) {
 
 // Halves away from zero.
 double Rounded(double number, int scale) {
-  if (scale == 0 || !std::isnormal(number) || std::abs(number) >= 0x1p50) return number;
-  const double power = std::pow(10.0, scale), scaled = number * power;
+  if (scale <= 0 || !std::isnormal(number) || std::abs(number) >= 0x1p50) return number;
+  const double power = kelvorn::TenToPower(scale), scaled = number * power;
   return scaled == std::trunc(scaled) ? number : std::trunc(scaled + std::copysign(0.5, scaled)) / power;
 }
 

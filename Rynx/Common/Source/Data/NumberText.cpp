@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 
+#include "Base/Errors.h"
 #include "Base/Text.h"
 
 namespace rynx {
@@ -45,6 +46,12 @@ std::optional<uint64_t> TextToUInt64(std::string_view text) {
   const auto read = ReadInteger(text);
   if (!read || (read->Negative && read->Magnitude != 0)) return std::nullopt;
   return read->Magnitude;
+}
+
+uint64_t StringToUInt64(std::string_view text) {
+  if (const auto number = TextToUInt64(text.substr(std::min(text.find_first_not_of(' '), text.size()))))
+    return *number;
+  throw kelvorn::EConvertError(kelvorn::Format("''%s'' is not a valid integer value", text));
 }
 
 std::optional<double> TextToDouble(std::string_view text) {

@@ -11,6 +11,8 @@ namespace rynx {
 std::optional<int64_t> TextToInt64(std::string_view text);
 // The same; behind a "-" only zero is accepted.
 std::optional<uint64_t> TextToUInt64(std::string_view text);
+// The same, but it skips spaces before the number, and throws EConvertError for what is none.
+uint64_t StringToUInt64(std::string_view text);
 
 // [sign] [digits] [. [digits]] [E [sign] [digits]], with something behind the sign. Missing digits count as zero.
 // What is too large for a double is no number, what is too small is zero; there are no infinities.
