@@ -98,7 +98,7 @@ TEST(Events, FailuresAreReportedAndStopNothing) {
   processor.HandleEventAsync([] { throw 1; });
   processor.HandleEventAsync([] { throw Exception("loud"); });
   EXPECT_THROW(processor.SynchronizeMethod([] { throw EKvError(seBrokenKey); }), EKvError);
-  EXPECT_EQ(reported, "loud");
+  EXPECT_EQ(std::exchange(reported, ""), "loud");
   SetExceptionHandler(before);
 }
 
