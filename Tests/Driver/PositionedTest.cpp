@@ -206,6 +206,7 @@ TEST(Changes, StoresValuesAsTheServerDoes) {
   } cases[] = {{"BIGINT UNSIGNED", "18446744073709551615"},
                {"DECIMAL(10,3)", "-1.5"},
                {"DECIMAL(60,2)", "1.50"},
+               {"DECIMAL(60,2)", "12345678901234567890123456789012345678901234567890.50"},
                {"DOUBLE", "1e100"},
                {"FLOAT", "0.1"},
                {"BIT(12)", "260"},

@@ -165,12 +165,27 @@ std::string WriteFloat(const TFieldDesc& field, const Variant& value, bool isDat
   return {text, std::to_chars(text, text + sizeof text, static_cast<float>(*number)).ptr};
 }
 
+// Halves away from zero.
+std::optional<TBcd> Rounded(const TBcd& decimal, int scale) {
+  if (BcdFractionDigits(decimal) <= scale) return decimal;
+  std::string digits = BcdToText(decimal).replace(0, decimal.IsNegative(), "0");
+  const size_t end = digits.find('.') + 1 + scale;
+  bool carries = digits[end] >= '5';
+  digits.resize(end);
+  for (auto digit = digits.rbegin(); carries; ++digit) {
+    if (*digit == '.') continue;
+    carries = *digit == '9';
+    *digit = carries ? '0' : static_cast<char>(*digit + 1);
+  }
+  return TextToBcd((decimal.IsNegative() ? "-" : "") + digits);
+}
+
 std::string WriteDecimal(const TFieldDesc& field, const Variant& value) {
   std::string text = NumberText(value);
   if (!TextToDouble(text)) Refuse(csInvalidNumericValue, value);
   auto decimal = TextToBcd(text);
-  if (decimal && field.DataType == dtBCD && BcdFractionDigits(*decimal) > kCurrencyScale)
-    decimal = Variant(Rounded(*TextToDouble(text), kCurrencyScale)).ToBcd();
+  if (decimal && (field.Length > 0 || field.Scale > 0)) decimal = Rounded(*decimal, field.Scale);
+  if (decimal && field.DataType == dtBCD) decimal = Rounded(*decimal, kCurrencyScale);
   if (!decimal || (field.DataType == dtBCD && !CurrencyOf(*decimal))) Refuse(csValueOutOfRange, value);
   text = BcdToText(*decimal);
   if (TNumeric numeric; FixedSize(field.DataType) == sizeof numeric &&

@@ -18,8 +18,9 @@ namespace rynx {
 // 0000-00-00, 838:59:59, -01:00:00.5. Raises EConvertError for objects.
 Variant GetFieldAsVariant(const TFieldDesc& field, const TWireValue& value);
 
-// The way back; nothing is NULL. Texts are cut to the field's length, if it has one; decimals get at least, and
-// fractions of a second just as many digits as it has; floats are rounded to them unless they come from the database.
+// The way back; nothing is NULL. Texts are cut to the field's length, if it has one. Decimals, if it has a length or
+// a scale, and fractions of a second get as many digits as it has; floats are rounded to them unless they come from
+// the database.
 // Raises EConvertError for a value of another kind, or out of the type's range.
 std::optional<std::string> PutFieldAsVariant(const TFieldDesc& field, const Variant& value,
                                              bool isDatabaseValue = false);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 
+#include "Base/Errors.h"
 #include "Data/FieldValue.h"
 #include "Engine/MyRowReader.h"
 
@@ -41,7 +42,15 @@ struct TAsStored {
     TFieldDesc column;
     column.DataType = type ? type->DataType : Field.DataType;
     column.Scale = Field.Scale;
-    return PutFieldAsVariant(column, value);
+    if (Field.DBType == dbDecimal) {
+      column.DataType = dtFMTBCD;  // has room for more digits
+      column.Length = Field.Length;
+    }
+    try {
+      return PutFieldAsVariant(column, value);
+    } catch (const kelvorn::EConvertError&) {
+      return AsTypedValue(value).second;  // the server has taken it, by rules more lenient than ours
+    }
   }
   std::string Bytes(std::string_view value) const {
     std::string bytes(value);
