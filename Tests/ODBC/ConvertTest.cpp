@@ -68,6 +68,7 @@ TEST(ODBCConverters, Numerics) {
       {dtNumeric, Number(125, 1), dtInt8, csFractionTruncated, "12"},
       {dtNumeric, Number(300), dtInt8, csValueOutOfRange, "127"},
       {dtNumeric, Number(1, 0, true), dtUInt32, csValueOutOfRange, "0"},
+      {dtNumeric, Number(4, 1, true), dtUInt64, csValueOutOfRange, "0"},
       {dtNumeric, Number(65536), dtBool, csSuccess, "-1"},
       {dtNumeric, Number(4, 1), dtBool, csFractionTruncated, "0"},
       {dtNumeric, Number(5, 1, true), dtFloat, csSuccess, "-0.5"},
@@ -75,7 +76,9 @@ TEST(ODBCConverters, Numerics) {
       {dtDecimal, Number(12345, 3), dtFMTBCD, csInvalidValueScale, "12.34", 10, 2},
 
       // From numbers.
-      {dtBool, "1", dtNumeric, csSuccess, Number(100, 2), 38, 2},
+      {dtBool, "-1", dtNumeric, csSuccess, Number(100, 2), 38, 2},
+      {dtInt32, "12345", dtNumeric, csSuccess, Number(12345), 0},
+      {dtInt32, "12345", dtNumeric, csSuccess, Number(12345), 3},
       {dtInt64, "-9223372036854775808", dtNumeric, csSuccess, Number(k2To63, 0, true), 38},
       {dtUInt64, "18446744073709551615", dtNumeric, csSuccess, Number(k2To63 * 2 - 1), 38},
       {dtFloat, "0.1", dtNumeric, csSuccess, Number(10, 2), 38, 2},
@@ -120,6 +123,7 @@ TEST(ODBCConverters, Bits) {
       {dtBytes, "\2", dtBit, csSuccess, one},
       {dtBytes, zero + one, dtBit, csInvalidBinaryValue, zero},
       {dtVarBytes, "", dtBit, csInvalidBinaryValue, zero},
+      {dtBlob, "", dtBit, csSuccess, zero},
       {dtBlob, one + "xy", dtBit, csInvalidBlobValue, one},
 
       {dtBit, "\2", dtInt32, csSuccess, "2"},
@@ -177,6 +181,9 @@ TEST(ODBCConverters, Intervals) {
 
       {dtIntervalDayToSecond, interval(0, {1, 2, 3, 4}), dtAStr, csSuccess, "{INTERVAL '1 2:3:4' DAY TO SECOND}"},
       {dtIntervalDayToSecond, interval(0, {1, 2, 3, 4}), dtAStr, csValueOverflow, "{INTERVAL ", 10},
+      {dtIntervalDayToSecond, interval(0, {1, 2, 3, 4, 5}), dtAStr, csFractionTruncated, "{INTERVAL '1 2:3:4", 18},
+      {dtIntervalDayToSecond, interval(0, {1, 2, 3, 4, 5}), dtAStr, csValueOverflow, "{INTERVAL '1 2:3:", 17},
+      {dtBool, "-1", dtIntervalDay, csSuccess, interval(SQL_IS_DAY, {1})},
       {dtIntervalYearToMonth, interval(0, {1, 2}, true), dtWStr, csSuccess, "{INTERVAL -'1-2' YEAR TO MONTH}"},
       {dtBytes, days5.substr(1), dtIntervalDay, csInvalidBinaryValue, days5.substr(1) + '\0'},
   });
@@ -231,7 +238,7 @@ TEST(ODBCConverters, DatesTimesAndGuids) {
       {dtGuid, guidText, dtODBCGuid, csSuccess, guid},
       {dtBytes, guid + 'x', dtODBCGuid, csInvalidBinaryValue, guid},
       {dtODBCGuid, guid, dtAStr, csStringTruncated, "{001122", 7},
-      {dtODBCGuid, guid, dtGuid, csSuccess, guidText},
+      {dtODBCGuid, guid, dtGuid, csSuccess, guidText, 0},
       {dtODBCGuid, guid, dtExtBytes, csSuccess, guid},
   });
 }

@@ -194,7 +194,9 @@ TEST(ConvertNumber, FromVariants) {
       {dtVariant, "1.23456", dtBCD, csFractionTruncated, "1.2345"},
       {dtVariant, "yes", dtBool, csInvalidBooleanValue, "0"},
       {dtVariant, "text", dtWStr, csStringTruncated, "te", 2},
-      {dtVariant, "text", dtVarBytes, csSuccess, "text"},
+      {dtVariant, "text", dtVarBytes, csSuccess, std::string("text", 5)},
+      {dtVariant, "5000000000", dtInt16, csInvalidIntegerValue, "0"},
+      {dtVariant, "5000000000", dtUInt32, csValueOutOfRange, "4294967295"},
   };
   for (const auto& c : cases) Check(c);
 }

@@ -11,7 +11,7 @@ TEST(ConvertRaw, AsTheValuesThatWereStored) {
       {dtBlob, "*\1\0"s, dtInt32, csInvalidBlobValue, "298"},
       {dtBytes, "", dtInt8, csInvalidBinaryValue, "0"},
       {dtBlob, "", dtInt8, csSuccess, "0"},
-      {dtBlob, "", dtDateTime, csSuccess, "0"},
+      {dtBlob, "", dtDateTime, csInvalidDateTimeValue, "1899-12-30 00:00:00"},
       {dtVarBytes, "\1\0"s, dtBool, csSuccess, "-1"},
       {dtExtBytes, "\0\0\0\0\0\0\xF8\x3F"s, dtFloat, csSuccess, "1.5"},
       {dtBytes, "\xFF\xFF\xFF\xFF", dtTime, csInvalidDateTimeValue, "0"},
@@ -22,6 +22,8 @@ TEST(ConvertRaw, AsTheValuesThatWereStored) {
       {dtVarBytes, std::string(stamp).replace(4, 1, "\x1F"), dtSQLTimeStamp, csInvalidSQLTimeStampValue,
        "1899-12-30 00:00:00"},
       {dtBlob, std::string(16, '\0'), dtSQLTimeStamp, csSuccess, "0000-00-00 00:00:00"},
+      {dtBlob, stamp + "\2\0\x1E\0"s, dtSQLTimeStampOffset, csSuccess, "2024-04-30 10:00:00 150"},
+      {dtBlob, stamp + "\2\0\x4B\0"s, dtSQLTimeStampOffset, csInvalidSQLTimeStampValue, "2024-04-30 10:00:00 120"},
       {dtDate, "0001-01-05", dtBytes, csSuccess, "\5\0\0\0"s},
       {dtSQLTimeStamp, "2024-04-30 10:00:00", dtExtVarBytes, csBinaryTruncated, stamp.substr(0, 7), 7},
   };
@@ -56,4 +58,8 @@ TEST(ConvertRaw, AsTextsBytesAndLargeObjects) {
   EXPECT_EQ(FindConverter(dtBytes, dtVariant)(info), csSuccess);
   ASSERT_TRUE(value.Is<kelvorn::TBytes>());
   EXPECT_EQ(*value.Get<kelvorn::TBytes>(), (kelvorn::TBytes{'A', 0, 'B'}));
+  info.SourceOffset = 1;
+  EXPECT_EQ(FindConverter(dtBytes, dtVariant)(info), csSuccess);
+  EXPECT_EQ(*value.Get<kelvorn::TBytes>(), (kelvorn::TBytes{0, 'B'}));
+  EXPECT_EQ(info.SourceLen, 2);
 }

@@ -37,6 +37,7 @@ TEST(ConvertText, ToAndFromGuids) {
   const std::string bytes = "\x00\x11\x22\x33\x44\x55\x66\x77\x88\x99\xAA\xBB\xCC\xDD\xEE\xFF"s;
   const TConversion cases[] = {
       {dtAStr, guid, dtGuid, csSuccess, guid},
+      {dtAStr, guid, dtGuid, csSuccess, guid, 0},
       {dtWStr, " 00112233-4455-6677-8899-aaBBccDDeeFF ", dtGuid, csSuccess, guid},
       {dtExtAStr, "{00112233-4455-6677-8899-aaBBccDDeeFF", dtGuid, csSuccess, guid},
       {dtAStr, "{00112233-4455-6677-8899-aaBBccDDeeFG}", dtGuid, csInvalidGUIDValue, zero},
@@ -84,6 +85,17 @@ TEST(ConvertText, ReadsInPiecesThatPartCharacters) {
         offset += info.DestLen;
       }
       ASSERT_EQ(joined, whole.Units(all.DestLen)) << Describe(source, text, dest) << " in steps of " << room;
+    }
+  }
+}
+
+TEST(ConvertText, ReadsAMemoInTheWidthThatItHas) {
+  for (const auto& [held, said] : {std::pair(dtWideMemo, dtMemo), std::pair(dtMemo, dtWideMemo)}) {
+    for (const TDataType type : {dtAStr, dtWStr}) {
+      TTestValue source(held, "äb"), dest(type, 10);
+      TConvertInfo info = source.To(dest, 10);
+      EXPECT_EQ(FindConverter(said, type)(info), csSuccess);
+      EXPECT_EQ(dest.Text(info.DestLen), "äb");
     }
   }
 }

@@ -152,6 +152,10 @@ TEST(Store, WritesEveryKindOfDestination) {
   EXPECT_TRUE(blob.IsUnicode());
   EXPECT_EQ(put(dtMemo, &slot, 3), csStringTruncated);
   EXPECT_EQ(kelvorn::AsText(blob.Bytes()), "äb");
+  blob.Commit();
+  put(dtMemo, &slot, 0);
+  blob.Cancel();
+  EXPECT_EQ(blob.AsString(), "äb");
 }
 
 TEST(Store, WritesNothingThatIsRefused) {

@@ -80,6 +80,7 @@ class TTestValue {
   TTestValue(TDataType type, int64_t room) : type_(type), heap_("old\0\0", 5), variant_("old") {
     blob_.Write(0, kelvorn::AsBytes("old"));
     const bool isPointer = IsInHeap(type) || IsLargeObject(type) || type == dtVariant;
+    if (type == dtGuid) room = std::max<int64_t>(room, 38);
     const auto units = static_cast<size_t>(std::max<int64_t>(room + !IsBytes(type), 0));
     const size_t size = isPointer         ? sizeof(void*)
                         : FixedSize(type) ? FixedSize(type)

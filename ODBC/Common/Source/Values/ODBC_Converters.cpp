@@ -3,11 +3,7 @@
 #include <algorithm>
 #include <charconv>
 
-#include "Convert/ConvertDate.h"
-#include "Convert/ConvertNumber.h"
-#include "Convert/ConvertRaw.h"
-#include "Convert/ConvertText.h"
-#include "Convert/ConvertVariant.h"
+#include "Convert/DataConverters.h"
 #include "Data/DateTimeText.h"
 #include "Data/Numeric.h"
 #include "Values/ODBC_ConvertInterval.h"
@@ -17,6 +13,9 @@ namespace odbc {
 using namespace rynx;
 
 namespace {
+
+// Of a numeric that was an integer, whatever precision is asked for.
+constexpr int kWholeNumberPrecision = 38;
 
 constexpr bool IsODBC(TDataType type) {
   return type >= dtODBCDate;
@@ -38,6 +37,8 @@ template <TDataType Type>
 decltype(auto) ReadValue(const TConvertInfo& info) {
   if constexpr (IsText(Type) || Type == dtGuid) {
     return TUtf8Text(ReadSource<Type>(info));
+  } else if constexpr (Type == dtBool) {
+    return int{ReadSource<Type>(info) != 0};
   } else if constexpr (!IsODBC(Type)) {
     return ReadSource<Type>(info);
   } else if constexpr (IsInterval(Type)) {
@@ -101,11 +102,15 @@ TConvertStatus PutValueText(TDataType dest, TConvertInfo& info, const TNumeric& 
   return PutNumberText(dest, info, NumericToString(value), csStringTruncated);
 }
 TConvertStatus PutValueText(TDataType dest, TConvertInfo& info, const TInterval& value) {
-  return PutText(dest, info, IntervalToText(value), csValueOverflow);
+  const std::string text = IntervalToText(value);
+  const size_t point = text.find('.');
+  const bool keepsWhole = point != text.npos && std::cmp_less_equal(point, EndOfRoom(info));
+  return PutText(dest, info, text, keepsWhole ? csFractionTruncated : csValueOverflow);
 }
 TConvertStatus PutValueText(TDataType dest, TConvertInfo& info, const TGuid& value) {
   TGuidText text;
   ConvertGuid(kelvorn::TByteView(SwapGuidFields(value)), text);
+  if (dest == dtGuid) return PutGuid(info, text, csSuccess);
   return PutText(dest, info, std::string_view(text.data(), text.size()));
 }
 template <class T>
@@ -127,6 +132,8 @@ TConvertStatus ConvertFromODBC(TConvertInfo& info) {
   } else if constexpr (IsText(Dest) || Dest == dtGuid) {
     return PutValueText(Dest, info, value);
   } else if constexpr (IsNumber(Dest)) {
+    if constexpr (Dest == dtUInt64 && !IsInterval(Source))  // also for a fraction of one
+      if (value.IsNegative() && value.Magnitude() != 0) return PutValue(info, uint64_t{0}, csValueOutOfRange);
     return PutNumber<Dest>(info, NumberOf(value));
   } else {
     TSQLTimeStamp moment;
@@ -195,7 +202,8 @@ TConvertStatus ConvertToODBC(TConvertInfo& info) {
   if constexpr (IsBytes(Source) || Source == dtBlob) {
     std::memcpy(static_cast<void*>(&value), source.data(), std::min(source.size(), sizeof value));
     if constexpr (Dest == dtBit) value = value != 0;
-    status = source.size() == sizeof value ? csSuccess : Source == dtBlob ? csInvalidBlobValue : csInvalidBinaryValue;
+    const bool fits = source.size() == sizeof value || (Source == dtBlob && source.empty());
+    status = fits ? csSuccess : Source == dtBlob ? csInvalidBlobValue : csInvalidBinaryValue;
   } else if constexpr (Source == dtSQLTimeStamp) {
     status = ConvertDate(source, value);
   } else if constexpr (IsDateTime(Source)) {
@@ -213,7 +221,9 @@ TConvertStatus ConvertToODBC(TConvertInfo& info) {
   } else if constexpr (Dest == dtBit) {
     status = ToBit(NumberOf(source), value);
   } else if constexpr (!IsInterval(Dest)) {
-    status = NumericParseText(TextOf(NumberOf(source)), static_cast<int>(info.DestLen), info.DestScale, value);
+    constexpr bool isWhole = IsInteger(Source) || Source == dtBool || Source == dtBit;
+    const int precision = isWhole ? kWholeNumberPrecision : static_cast<int>(info.DestLen);
+    status = NumericParseText(TextOf(NumberOf(source)), precision, info.DestScale, value);
   } else if constexpr (IsText(Source) || IsInterval(Source)) {
     status = ConvertInterval(source, value);
   } else {

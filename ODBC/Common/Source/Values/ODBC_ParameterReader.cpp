@@ -197,7 +197,7 @@ TSQLState TParameterReader::Convert(const void* data, size_t size, TParamValue& 
   const bool isCut = status == csStringTruncated || status == csBinaryTruncated;
   const TSQLState state = isCut ? ss22001 : StateOf(status);
   if (!IsError(state)) value = ValueOf(type, scratch_.data(), static_cast<size_t>(info.DestLen));
-  return state;
+  return to_ == dtGuid && !IsError(state) && IsTooLong(value) ? ss22001 : state;  // its converters know no limit
 }
 
 TParamValue TParameterReader::ValueOf(TDataType type, const void* data, size_t size) {

@@ -7,8 +7,7 @@ TConvertStatus PutNumberText(TDataType dest, TConvertInfo& info, std::string_vie
   const bool hasPoint = point != text.npos;
   // What must arrive for the number to keep its size.
   const size_t whole = hasPoint && text.find('E') == text.npos ? point : text.size();
-  const int64_t end = info.SourceOffset + info.DestLen - info.DestOffset;
-  const TConvertStatus cut = static_cast<int64_t>(whole) <= end ? cutFraction : csValueOverflow;
+  const TConvertStatus cut = static_cast<int64_t>(whole) <= EndOfRoom(info) ? cutFraction : csValueOverflow;
 
   const std::string_view separator = info.FormatSettingsPtr->DecimalSeparator;
   if (!hasPoint || separator == ".") return PutText(dest, info, text, cut);

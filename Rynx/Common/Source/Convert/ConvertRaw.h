@@ -17,7 +17,10 @@ TConvertStatus PutStored(TConvertInfo& info, kelvorn::TByteView bytes, TConvertS
   std::copy_n(bytes.begin(), std::min(bytes.size(), sizeof value), reinterpret_cast<uint8_t*>(&value));
   TConvertStatus status = bytes.size() == sizeof value ? csSuccess : otherSize;
   if constexpr (Dest == dtBool) value = value != 0 ? -1 : 0;
-  if constexpr (IsDateTime(Dest)) {
+  if constexpr (Dest == dtSQLTimeStampOffset) {
+    const TConvertStatus found = ValidateSQLTimeStampOffset(value);
+    if (status == csSuccess) status = found;
+  } else if constexpr (IsDateTime(Dest)) {
     TSQLTimeStamp moment;
     const TConvertStatus found = MomentOf<Dest>(value, moment);
     if (found != csSuccess) return PutMoment<Dest>(info, moment, status == csSuccess ? found : status);
@@ -29,7 +32,10 @@ template <TDataType Source, TDataType Dest>
 requires(IsBytes(Source) || Source == dtBlob) TConvertStatus Convert(TConvertInfo& info) {
   const kelvorn::TByteView bytes = ReadSource<Source>(info);
   if constexpr (FixedSize(Dest) != 0) {
-    if (Source == dtBlob && bytes.empty()) return PutValue(info, TValueOf<Dest>{});
+    if (Source == dtBlob && bytes.empty()) {
+      if constexpr (Dest == dtDateTime) return PutMoment<Dest>(info, kNoMoment, csInvalidDateTimeValue);
+      return PutValue(info, TValueOf<Dest>{});
+    }
     return PutStored<Dest>(info, bytes, Source == dtBlob ? csInvalidBlobValue : csInvalidBinaryValue);
   } else if constexpr (IsText(Dest) || (Source == dtBlob && IsMemo(Dest))) {
     return PutBytesAsText(Source, Dest, info, bytes);
@@ -38,7 +44,9 @@ requires(IsBytes(Source) || Source == dtBlob) TConvertStatus Convert(TConvertInf
     const TConvertStatus status = ConvertGuid(bytes, text);
     return PutGuid(info, text, status);
   } else if constexpr (Dest == dtVariant) {
-    return PutVariant(info, kelvorn::TBytes(bytes.begin(), bytes.end()));
+    const kelvorn::TByteView rest = bytes.subspan(std::clamp<int64_t>(info.SourceOffset, 0, std::ssize(bytes)));
+    info.SourceLen = std::ssize(rest);
+    return PutVariant(info, kelvorn::ToBytes(rest));
   } else {
     return PutRaw(Dest, info, bytes);
   }

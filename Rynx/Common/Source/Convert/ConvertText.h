@@ -8,15 +8,22 @@
 
 namespace rynx {
 
-// Writes a GUID that was found with this status.
+// Writes a GUID that was found with this status. A dtGuid always has room for one.
 inline TConvertStatus PutGuid(TConvertInfo& info, const TGuidText& text, TConvertStatus status) {
   if (status != csSuccess && !info.IgnoreConvertErrors) return status;
+  info.SourceOffset = info.DestOffset = 0;
+  info.DestLen = std::ssize(text);
   return std::max(status, PutText(dtGuid, info, std::string_view(text.data(), text.size())));
 }
 
 template <TDataType Source, TDataType Dest>
 requires((IsText(Source) || IsMemo(Source)) && !IsNumber(Dest) && !IsDateTime(Dest)) TConvertStatus
     Convert(TConvertInfo& info) {
+  if constexpr (IsMemo(Source) && !IsBytes(Dest)) {
+    // The object knows better than its field how wide its text is.
+    constexpr TDataType kOther = Source == dtMemo ? dtWideMemo : dtMemo;
+    if (BlobAt(info.Source).IsUnicode() != IsWide(Source)) return Convert<kOther, Dest>(info);
+  }
   const auto text = ReadSource<Source>(info);
   const auto bytes = [text] {
     if constexpr (IsWide(Source))

@@ -1,10 +1,6 @@
 // Which types convert to which.
-#include "Convert/ConvertDate.h"
 #include "Convert/ConverterManager.h"
-#include "Convert/ConvertNumber.h"
-#include "Convert/ConvertRaw.h"
-#include "Convert/ConvertText.h"
-#include "Convert/ConvertVariant.h"
+#include "Convert/DataConverters.h"
 
 namespace rynx {
 namespace {
@@ -61,7 +57,7 @@ TCalcSizeFunc LengthCalculator(TDataType source, TDataType dest) {
 TConverterManager::TConverterManager() {
   onDemand_.reserve(2048);
   const auto add = [this]<TDataType Source, TDataType Dest>() {
-    Add(*this, Source, Dest, &Convert<Source, Dest>, &Convert<Dest, Source>);
+    Add(*this, Source, Dest, TDataConverters::Between<Source, Dest>, TDataConverters::Between<Dest, Source>);
   };
   const auto addOthers = [&add]<TDataType Source, TDataType Dest>() {
     if constexpr (Source != Dest) add.template operator()<Source, Dest>();

@@ -32,15 +32,19 @@ TConvertStatus ConvertDate(const TSQLTimeStamp& value, TSQLTimeStamp& to) {
   return IsValidTimeStamp(WithDate(value)) ? csSuccess : Refuse(to, csInvalidSQLTimeStampValue);
 }
 
+TConvertStatus ValidateSQLTimeStampOffset(TSQLTimeStampOffset& value) {
+  if (!IsValidTimeStamp(WithDate(value))) return Refuse(value, csInvalidSQLTimeStampValue);
+  if (value.TimeZoneMinute >= 0 && value.TimeZoneMinute <= 59) return csSuccess;
+  value.TimeZoneMinute = 0;
+  return csInvalidSQLTimeStampValue;
+}
+
 TConvertStatus ConvertDate(const TSQLTimeStampOffset& value, TSQLTimeStamp& to) {
   TConvertStatus status = ConvertDate(static_cast<const TSQLTimeStamp&>(value), to);
   if (status != csSuccess || value.Date() == TODBCDate()) return status;
 
   TSQLTimeStampOffset checked = value;
-  if (value.TimeZoneMinute < 0 || value.TimeZoneMinute > 59) {
-    checked.TimeZoneMinute = 0;
-    status = csInvalidSQLTimeStampValue;
-  }
+  status = ValidateSQLTimeStampOffset(checked);
   const int64_t utc = MSecsOfTimeStamp(SQLTimeStampOffsetToUTC(checked));
   const TConvertStatus shifted =
       ConvertDate(static_cast<double>(utc + kelvorn::LocalUtcOffsetMinutes() * int64_t{60'000}), to);

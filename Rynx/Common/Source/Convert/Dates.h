@@ -55,4 +55,7 @@ TConvertStatus ConvertDate(const TSQLTimeStampOffset& value, TSQLTimeStamp& to);
 // Milliseconds counted as MSecsOfTimeStamp does.
 TConvertStatus ConvertDate(double msecs, TSQLTimeStamp& to);
 
+// Mends what is wrong, the moment or else the minutes of the zone, and stays in that zone.
+TConvertStatus ValidateSQLTimeStampOffset(TSQLTimeStampOffset& value);
+
 }  // namespace rynx

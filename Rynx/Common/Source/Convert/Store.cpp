@@ -44,6 +44,7 @@ TPlace MakePlace(TDataType dest, TConvertInfo& info, size_t sourceLength, TConve
   info.DestLen = info.DestOffset + count;
   if (IsLargeObject(dest)) {
     TBlob& blob = BlobAt(info.Dest);
+    blob.EnableRollback();
     if (kept == 0) blob.Clear(dest == dtBlob ? blob.IsUnicode() : IsWide(dest));
     place.To = blob.MakeRoom(kept, size);
     return place;

@@ -23,6 +23,11 @@ TConvertStatus PutValue(TConvertInfo& info, const T& value, TConvertStatus statu
   return status;
 }
 
+// How much of a text will have arrived when the destination is full, with what earlier calls have delivered.
+inline int64_t EndOfRoom(const TConvertInfo& info) {
+  return info.SourceOffset + info.DestLen - info.DestOffset;
+}
+
 // Replaces what the variant at the destination holds.
 TConvertStatus PutVariant(TConvertInfo& info, Variant value);
 
