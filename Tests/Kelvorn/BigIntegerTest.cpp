@@ -96,6 +96,9 @@ TEST(BigInteger, Bits) {
   EXPECT_EQ((high + 12) & 10, TBigInteger(8));
   EXPECT_EQ(TBigInteger(10) | (high + 12), high + 14);
   EXPECT_EQ((high + 12) ^ (high + 10), TBigInteger(6));
+  EXPECT_EQ(TBigInteger(-1) | 0, TBigInteger(0xFFFFFFFFu));
+  EXPECT_EQ((high + 13) & -4, high + 12);
+  EXPECT_EQ(TBigInteger(-2) ^ -1, TBigInteger(1));
   EXPECT_EQ((high + 12).LongValue(), 12u);
   EXPECT_EQ(static_cast<int64_t>(TBigInteger(INT64_MIN).LongValue()), INT64_MIN);
 }

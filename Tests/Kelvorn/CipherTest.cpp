@@ -332,3 +332,19 @@ TEST_F(Cipher, BlowfishTakesKeysTheCostlyWay) {
   data.pop_back();
   EXPECT_EQ(BytesToHex(data), "1bb69143f9a8d304c8d23d99ab049a77a68e2ccc744206");
 }
+
+TEST_F(Cipher, TransformsInEitherDirection) {
+  TCipher_Rijndael cipher;
+  cipher.SetKey(TBytes(16, 1));
+  const TBytes plain(48, 2), iv(16, 3);
+  TBytes whole = plain, inPieces = plain;
+  cipher.SetIV(iv);
+  cipher.EncodeBuffer(whole);
+
+  for (auto [transform, expected] : {std::pair(cipher.CreateEncryptor(), whole), {cipher.CreateDecryptor(), plain}}) {
+    transform.SetIV(iv);
+    transform.TransformBlock(std::span(inPieces).first(transform.GetTransformBlockSize()));
+    transform.TransformFinalBlock(std::span(inPieces).subspan(16));
+    EXPECT_EQ(inPieces, expected);
+  }
+}

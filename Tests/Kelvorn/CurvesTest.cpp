@@ -8,7 +8,7 @@
 #include <openssl/param_build.h>
 
 #include "Crypto/CurvesX25519.h"
-#include "Crypto/Random.h"
+#include "Crypto/SeededRandom.h"
 #include "NumberPeer.h"
 
 using namespace kelvorn;
@@ -237,4 +237,53 @@ TEST(Curves, Curve25519HasOneKindOfKeyForEachUse) {
   EXPECT_TRUE(signing.VerifyHash(message, signature, key.PublicPoint));
   const TKvECData made = signing.GenerateKeyPair();
   EXPECT_TRUE(signing.VerifyHash(message, signing.SignHash(message, made), made.PublicPoint));
+}
+
+TEST(Curves, AreEqualByTheirNumbers) {
+  const auto numbersOf = [](TKvECName name) {
+    const TKvECParameters& row = Row(name);
+    return TKvECExplicitParameters{{row.p, 16},  {row.a, 16}, {row.b, 16}, {row.Gx, 16},
+                                   {row.Gy, 16}, {row.n, 16}, {1, 2, 3},   4};
+  };
+  const TKvECCryptographyFp prime(numbersOf(secp160r1));
+  const TKvECCryptographyF2m binary(numbersOf(sect163k1));
+  for (const TKvECParameters& row : EllipticCurvesParameters) {
+    const TKvCustomECCryptography& named = ECCryptography(row.ECName);
+    EXPECT_EQ(named.IsNamed(), row.ECName != x25519);
+    EXPECT_EQ(named.Equals(prime), row.ECName == secp160r1);
+    EXPECT_EQ(binary.Equals(named), row.ECName == sect163k1);
+    EXPECT_EQ(TKvECCryptographyX25519(phHash).Equals(named), row.ECName == x25519);
+  }
+  EXPECT_FALSE(prime.IsNamed());
+  EXPECT_EQ(prime.Seed(), (TBytes{1, 2, 3}));
+  EXPECT_EQ(prime.Cofactor(), 4);
+
+  const TKvECData key = prime.GenerateKeyPair();
+  const TBytes hash(20, 7);
+  EXPECT_TRUE(ECCryptography(secp160r1).VerifyHash(hash, prime.SignHash(hash, key, sfDER), key.PublicPoint));
+
+  TKvECExplicitParameters changed = numbersOf(secp160r1);
+  changed.Gy = changed.Gy + 1;
+  EXPECT_FALSE(TKvECCryptographyFp(changed).Equals(prime));
+  EXPECT_EQ(ErrorOf([&] { TKvECCryptographyFp(changed).GenerateKeyPair(); }), seWrongEllipticCurvesParameters);
+  EXPECT_EQ(ErrorOf([] { TKvECCryptographyFp(TKvECExplicitParameters{}); }), seECCryptographyNotInitialized);
+}
+
+TEST(Curves, DrawKeysFromTheGivenSource) {
+  TKvRandomLFSR random;
+  for (const TKvECName name : {x25519, secp160k1, sect163k1}) {
+    const auto draw = [&] { return ECCryptography(name).GenerateKeyPair(&random).PublicPoint; };
+    random.Randomize(AsBytes("seed"));
+    const TBytes first = draw();
+    EXPECT_NE(draw(), first);
+    random.Randomize(AsBytes("seed"));
+    EXPECT_EQ(draw(), first);
+  }
+  EXPECT_EQ(ErrorOf([] { TKvECCryptographyX25519(phCtx).CalcPublicPoint(1); }), sePreHashTypeNotSupported);
+}
+
+TEST(Curves, WritePrivateNumbersInTheSizeOfTheField) {
+  const TKvCustomECCryptography& curve = ECCryptography(secp160r1);
+  EXPECT_EQ(BytesToHex(curve.BigIntegerToOctetString(1)), std::string(39, '0') + '1');
+  EXPECT_EQ(BytesToHex(curve.BigIntegerToOctetString(TBigInteger(1) << 160)), "01" + std::string(40, '0'));
 }

@@ -173,14 +173,14 @@ TEST(Extensions, ReadEveryKind) {
     EXPECT_EQ(extensions[i]->ToString(), expected[i].text);
   }
 
-  const auto* usage = extensions.Find<TKvCertKeyUsageExtension>();
+  const auto* usage = extensions.FindExtensionByClass<TKvCertKeyUsageExtension>();
   ASSERT_TRUE(usage);
   EXPECT_TRUE(usage->KeyUsages[kfKeyEncipherment]);
   EXPECT_FALSE(usage->KeyUsages[kfKeyCertSign]);
   EXPECT_TRUE(extensions[0]->Critical());
   EXPECT_FALSE(usage->Critical());
   // Only the classes of the subject's and the issuer's names are in use.
-  EXPECT_FALSE(extensions.Find<TKvCertAlternativeNameExtension>());
+  EXPECT_FALSE(extensions.FindExtensionByClass<TKvCertAlternativeNameExtension>());
 }
 
 TEST(Extensions, RefuseValuesOfAnotherKind) {
@@ -212,7 +212,8 @@ TEST(Extensions, MapReasonCodes) {
       {"0a0108", crRemoveFromCRL}, {"0a010a", crAACompromise},  {"0a01ff", crUnspecified},
   };
   for (const auto& c : cases)
-    EXPECT_EQ(ReadValue("2.5.29.21", c.value).Find<TKvCRLReasonCodeExtension>()->CRLReason, c.reason) << c.value;
+    EXPECT_EQ(ReadValue("2.5.29.21", c.value).FindExtensionByClass<TKvCRLReasonCodeExtension>()->CRLReason, c.reason)
+        << c.value;
 }
 
 // As with the certificates themselves, the address sanitizer sees every step outside of a value.

@@ -4,6 +4,12 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <set>
+#include <sstream>
+#include <thread>
+
+#include "Crypto/SeededRandom.h"
+
 using namespace kelvorn;
 
 TEST(Random, FillsTheWholeBuffer) {
@@ -32,4 +38,48 @@ TEST(Random, ForkedProcessesShareNothing) {
   int status = 0;
   ASSERT_EQ(waitpid(child, &status, 0), child);
   EXPECT_EQ(status, 0);
+}
+
+static TBytes Next(IKvRandom& random, size_t count = 77) {
+  TBytes bytes(count);
+  random.Random(bytes);
+  return bytes;
+}
+
+TEST(Random, RepeatsOnlyWithTheSameSeedAndGenerator) {
+  const std::string seed(100, 's');
+  TKvRandomLFSR random, other;
+  EXPECT_NE(Next(random), Next(random));
+  random.Randomize(AsBytes(seed));
+  const TBytes first = Next(random), second = Next(random);
+  EXPECT_NE(first, second);
+
+  std::istringstream stream(seed);
+  stream.ignore(1000);
+  random.Randomize(stream);
+  Next(random, 0);
+  EXPECT_EQ(Next(random), first);
+  EXPECT_EQ(Next(random), second);
+
+  other.Randomize(AsBytes(seed));
+  EXPECT_NE(Next(other), first);
+  random.Randomize(AsBytes(seed + 't'));
+  EXPECT_NE(Next(random), first);
+  random.Randomize(AsBytes(seed));
+  random.Randomize();
+  EXPECT_NE(Next(random), first);
+}
+
+TEST(Random, GivesNoTwoThreadsTheSameBytes) {
+  TKvRandomLFSR random;
+  random.Randomize(AsBytes("seed"));
+  const auto draw = [&random](std::set<TBytes>& drawn) {
+    for (int i = 0; i < 1000; ++i) drawn.insert(Next(random, 16));
+  };
+  std::set<TBytes> mine, theirs;
+  std::thread thread([&] { draw(theirs); });
+  draw(mine);
+  thread.join();
+  mine.merge(theirs);
+  EXPECT_EQ(mine.size(), 2000u);
 }

@@ -20,7 +20,8 @@ class TKvASN1Compiler {
 
   // The first element of the structure, and the search from outside it.
   TKvLexemInfo& Root() { return *Tree().Children().front(); }
-  TKvLexemInfo& operator[](std::string_view name) { return Tree()[name]; }
+  TKvLexemInfo& operator[](std::string_view name) { return GetValueByName(name); }
+  TKvLexemInfo& GetValueByName(std::string_view name) { return Tree().GetValueByName(name); }
 
  private:
   TKvLexemInfo& Tree();

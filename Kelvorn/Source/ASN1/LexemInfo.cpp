@@ -18,7 +18,7 @@ const TKvLexemInfo::TElements& TKvLexemInfo::Children() {
   return children_;
 }
 
-TKvLexemInfo& TKvLexemInfo::operator[](std::string_view name) {
+TKvLexemInfo& TKvLexemInfo::GetValueByName(std::string_view name) {
   TKvLexemInfo* element = Find(name);
   if (!element) throw EKvError::Filled(seLexemNotFound, name);
   return element->Chosen();

@@ -28,7 +28,8 @@ class TKvLexemInfo {
 
   // The inner element of this name, in any letter case: one directly inside, else the first that is found deeper. For
   // a CHOICE, this is the alternative in use. Fails with seLexemNotFound.
-  TKvLexemInfo& operator[](std::string_view name);
+  TKvLexemInfo& GetValueByName(std::string_view name);
+  TKvLexemInfo& operator[](std::string_view name) { return GetValueByName(name); }
   const TKvLexemInfo& operator[](std::string_view name) const { return const_cast<TKvLexemInfo&>(*this)[name]; }
 
   // The items of a SEQUENCE OF or SET OF.

@@ -33,7 +33,7 @@ TKvExtensions TKvCertificate::Extensions() const {
 
 std::string TKvCertificate::SubjectKeyIdentifier() const {
   const TKvExtensions extensions = Extensions();
-  const auto* identifier = extensions.Find<TKvCertSubjectKeyIdExtension>();
+  const auto* identifier = extensions.FindExtensionByClass<TKvCertSubjectKeyIdExtension>();
   return identifier ? identifier->SubjectKeyIdentifier : "";
 }
 

@@ -38,7 +38,7 @@ struct TKvExtensions : std::vector<std::shared_ptr<const TKvCertificateExtension
 
   // The first extension of exactly this class. Null without one.
   template <class TExtension>
-  const TExtension* Find() const {
+  const TExtension* FindExtensionByClass() const {
     for (const auto& extension : *this)
       if (const auto& found = *extension; typeid(found) == typeid(TExtension))
         return static_cast<const TExtension*>(&found);

@@ -140,8 +140,17 @@ TWords Divide(TWords& rest, const TWords& divisor) {
   return quotient;
 }
 
+// A negative value as its two's complement, in as many 32-bit words as the longer of both has.
+TWords BitsOf(const TBigInteger& value, const TBigInteger& other) {
+  if (!value.IsNegative()) return value.Words();
+  const size_t bits = std::max(value.Abs().BitCount(), other.Abs().BitCount());
+  return ((TBigInteger(1) << (bits + 31) / 32 * 32) + value).Words();
+}
+
 template <class TOperation>
-TBigInteger Combine(TWords a, const TWords& b, TOperation operation) {
+TBigInteger Combine(const TBigInteger& first, const TBigInteger& second, TOperation operation) {
+  TWords a = BitsOf(first, second);
+  const TWords b = BitsOf(second, first);
   a.resize(std::max(a.size(), b.size()));
   for (size_t i = 0; i < a.size(); ++i) a[i] = operation(a[i], i < b.size() ? b[i] : 0);
   return TBigInteger(std::move(a));
@@ -259,13 +268,13 @@ TBigInteger TBigInteger::Mod(const TBigInteger& modulus) const {
 }
 
 TBigInteger operator&(const TBigInteger& a, const TBigInteger& b) {
-  return Combine(a.words_, b.words_, std::bit_and<uint64_t>());
+  return Combine(a, b, std::bit_and<uint64_t>());
 }
 TBigInteger operator|(const TBigInteger& a, const TBigInteger& b) {
-  return Combine(a.words_, b.words_, std::bit_or<uint64_t>());
+  return Combine(a, b, std::bit_or<uint64_t>());
 }
 TBigInteger operator^(const TBigInteger& a, const TBigInteger& b) {
-  return Combine(a.words_, b.words_, std::bit_xor<uint64_t>());
+  return Combine(a, b, std::bit_xor<uint64_t>());
 }
 
 TBigInteger TBigInteger::operator<<(size_t bits) const {

@@ -61,7 +61,8 @@ class TBigInteger {
   // The remainder in [0, |modulus|), whatever the signs.
   TBigInteger Mod(const TBigInteger& modulus) const;
 
-  // These take the magnitudes.
+  // These take a negative value in two's complement, over the 32-bit words of the longer one, and are never
+  // negative themselves: -1 | 0 is 0xFFFFFFFF.
   friend TBigInteger operator&(const TBigInteger& a, const TBigInteger& b);
   friend TBigInteger operator|(const TBigInteger& a, const TBigInteger& b);
   friend TBigInteger operator^(const TBigInteger& a, const TBigInteger& b);

@@ -101,6 +101,14 @@ void TSymmetricAlgorithm::DecodeBuffer(std::span<uint8_t> data) {
   }
 }
 
+ICryptoTransform TSymmetricAlgorithm::CreateEncryptor() {
+  return {this, &TSymmetricAlgorithm::EncodeBuffer};
+}
+
+ICryptoTransform TSymmetricAlgorithm::CreateDecryptor() {
+  return {this, &TSymmetricAlgorithm::DecodeBuffer};
+}
+
 void TSymmetricAlgorithm::CodeBuffer(std::span<uint8_t> data) {
   EncodeBuffer(data);
   ResetFeedback();

@@ -21,6 +21,8 @@ struct TKeySizes {
 
 using TAEADTag = std::array<uint8_t, 16>;
 
+class ICryptoTransform;
+
 // Set the mode first, then the key, then the vector: a new key begins with a vector of zeros.
 class TSymmetricAlgorithm {
  public:
@@ -50,6 +52,12 @@ class TSymmetricAlgorithm {
   void DecodeBuffer(std::span<uint8_t> data);
   // Encrypts a message of its own: in cmCBC, and with RC4 in cmECB, the next call begins where this one did.
   void CodeBuffer(std::span<uint8_t> data);
+
+  // One direction of this cipher, for callers that need not know which.
+  ICryptoTransform CreateEncryptor();
+  ICryptoTransform CreateDecryptor();
+  // What data must be a multiple of in cmECB.
+  virtual size_t GetTransformBlockSize() const { return BlockSize(); }
 
   // For cmGCM: what is authenticated beside the data of each message, the tag of the message encrypted last, and the
   // tag expected of the next one to be decrypted. A message with another tag stays as it is and fails.
@@ -105,6 +113,26 @@ class TSymmetricAlgorithm {
   TBlock feedback_{};  // the block that cmCBC adds to the next one
   TAEADTag tag_{};
   TBytes aad_, receivedTag_;
+};
+
+// Works with the state of its cipher, which must outlive it.
+class ICryptoTransform {
+ public:
+  void TransformBlock(std::span<uint8_t> data) { (cipher_->*transform_)(data); }
+  // Nothing is padded or held back, so the last block is one like the others.
+  void TransformFinalBlock(std::span<uint8_t> data) { TransformBlock(data); }
+  void SetIV(TByteView iv) { cipher_->SetIV(iv); }
+  size_t GetTransformBlockSize() const { return cipher_->GetTransformBlockSize(); }
+
+ private:
+  friend class TSymmetricAlgorithm;
+  using TTransformBlockMethod = void (TSymmetricAlgorithm::*)(std::span<uint8_t>);
+
+  ICryptoTransform(TSymmetricAlgorithm* cipher, TTransformBlockMethod transform)
+      : cipher_(cipher), transform_(transform) {}
+
+  TSymmetricAlgorithm* cipher_;
+  TTransformBlockMethod transform_;
 };
 
 }  // namespace kelvorn

@@ -116,6 +116,7 @@ class TCipher_RC2 final : public TSymmetricAlgorithm {
 class TCipher_RC4 final : public TSymmetricAlgorithm {
  public:
   TCipher_RC4();
+  size_t GetTransformBlockSize() const override { return 1; }
   void SetIV(TByteView iv) override;
 
  private:

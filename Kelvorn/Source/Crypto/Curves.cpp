@@ -7,6 +7,10 @@
 
 namespace kelvorn {
 
+TBytes TKvCustomECCryptography::BigIntegerToOctetString(const TBigInteger& value) const {
+  return value.GetBytes(std::max(Size(), (value.BitCount() + 7) / 8));
+}
+
 const TKvCustomECCryptography& ECCryptography(TKvECName name) {
   static std::array<std::once_flag, EllipticCurvesParameters.size()> once;
   static std::array<const TKvCustomECCryptography*, EllipticCurvesParameters.size()> curves;

@@ -5,6 +5,7 @@
 
 #include "Crypto/Algorithms.h"
 #include "Crypto/BigInteger.h"
+#include "Crypto/Random.h"
 
 namespace kelvorn {
 
@@ -37,7 +38,15 @@ class TKvCustomECCryptography {
   virtual size_t BitCount() const = 0;
   size_t Size() const { return (BitCount() + 7) / 8; }
 
-  virtual TKvECData GenerateKeyPair() const = 0;
+  // Whether it was made from a row of the table. Curve25519 never is.
+  virtual bool IsNamed() const { return false; }
+  // Whether both are the same curve, by name or not.
+  virtual bool Equals(const TKvCustomECCryptography& other) const = 0;
+
+  // With the operating system's random bytes, unless another source is given.
+  virtual TKvECData GenerateKeyPair(IKvRandom* random = nullptr) const = 0;
+  // A private number as key files hold it: in Size() bytes, or in as many more as it takes.
+  TBytes BigIntegerToOctetString(const TBigInteger& value) const;
 
   // The secret that both sides of a key agreement compute, of Size() bytes. A peer's point that is not on the curve
   // fails with seWrongECPointFormat, one that leads to the point at infinity with sePointInfinitive.

@@ -1,5 +1,7 @@
 #include "Crypto/CurvesBI.h"
 
+#include <typeinfo>
+
 #include "Base/Errors.h"
 #include "Crypto/Primes.h"
 
@@ -10,7 +12,26 @@ TKvECCryptographyBI::TKvECCryptographyBI(const TKvECParameters& parameters)
       a_(parameters.a, 16),
       b_(parameters.b, 16),
       order_(parameters.n, 16),
-      base_{TBigInteger(parameters.Gx, 16), TBigInteger(parameters.Gy, 16), 1} {}
+      base_{TBigInteger(parameters.Gx, 16), TBigInteger(parameters.Gy, 16), 1},
+      isNamed_(true) {}
+
+TKvECCryptographyBI::TKvECCryptographyBI(const TKvECExplicitParameters& parameters)
+    : modulus_(parameters.p),
+      a_(parameters.a),
+      b_(parameters.b),
+      order_(parameters.n),
+      base_{parameters.Gx, parameters.Gy, 1},
+      seed_(parameters.Seed),
+      cofactor_(parameters.Cofactor) {
+  if (modulus_ < 2 || order_ < 2) throw EKvError(seECCryptographyNotInitialized);
+}
+
+bool TKvECCryptographyBI::Equals(const TKvCustomECCryptography& other) const {
+  if (typeid(*this) != typeid(other)) return false;
+  const auto& curve = static_cast<const TKvECCryptographyBI&>(other);
+  return modulus_ == curve.modulus_ && a_ == curve.a_ && b_ == curve.b_ && order_ == curve.order_ &&
+         base_ == curve.base_;
+}
 
 TKvECPointBI TKvECCryptographyBI::Multiply(const TKvECPointBI& point, const TBigInteger& koef) const {
   if (point.Z != 1) throw EKvError(seInvalidInputArgs);
@@ -47,8 +68,8 @@ TBytes TKvECCryptographyBI::EncodePointToOctetString(const TKvECPointBI& point) 
   return octets;
 }
 
-TKvECData TKvECCryptographyBI::GenerateKeyPair() const {
-  const TBigInteger koef = RandomBelow(order_);
+TKvECData TKvECCryptographyBI::GenerateKeyPair(IKvRandom* random) const {
+  const TBigInteger koef = RandomBelow(order_, random);
   const TKvECPointBI point = MulPoint(base_, koef);
   if (!IsPointOnCurve(point.X, point.Y)) throw EKvError(seWrongEllipticCurvesParameters);
   return {EncodePointToOctetString(point), koef};

@@ -14,13 +14,24 @@ struct TKvECPointBI {
   bool operator==(const TKvECPointBI&) const = default;
 };
 
+// A curve by its numbers, as keys may spell it out. Seed and cofactor are only kept, and may be missing.
+struct TKvECExplicitParameters {
+  TBigInteger p, a, b, Gx, Gy, n;
+  TBytes Seed = {};
+  int64_t Cofactor = 0;
+};
+
 class TKvECCryptographyBI : public TKvCustomECCryptography {
  public:
   size_t BitCount() const override { return modulus_.BitCount(); }
   const TKvECPointBI& BasePoint() const { return base_; }
   const TBigInteger& Order() const { return order_; }
+  const TBytes& Seed() const { return seed_; }
+  int64_t Cofactor() const { return cofactor_; }
+  bool IsNamed() const override { return isNamed_; }
+  bool Equals(const TKvCustomECCryptography& other) const override;
 
-  TKvECData GenerateKeyPair() const override;
+  TKvECData GenerateKeyPair(IKvRandom* random = nullptr) const override;
   TBytes SharedSecret(const TBigInteger& privateKoef, TByteView peerPoint) const override;
   TBytes SignHash(TByteView hash, const TKvECData& key, TKvECSignatureFormat format) const override;
   bool VerifyHash(TByteView hash, TByteView signature, TByteView publicPoint,
@@ -35,6 +46,8 @@ class TKvECCryptographyBI : public TKvCustomECCryptography {
 
  protected:
   explicit TKvECCryptographyBI(const TKvECParameters& parameters);
+  // Fails with seECCryptographyNotInitialized without a modulus or an order.
+  explicit TKvECCryptographyBI(const TKvECExplicitParameters& parameters);
 
   virtual TKvECPointBI DoublePoint(const TKvECPointBI& point) const = 0;
   // The second point is affine.
@@ -51,12 +64,16 @@ class TKvECCryptographyBI : public TKvCustomECCryptography {
 
   const TBigInteger order_;
   const TKvECPointBI base_;
+  const TBytes seed_;
+  const int64_t cofactor_ = 0;
+  const bool isNamed_ = false;
 };
 
 // y^2 = x^3 + ax + b over the integers modulo a prime. (X, Y, Z) stands for (X/Z^2, Y/Z^3).
 class TKvECCryptographyFp final : public TKvECCryptographyBI {
  public:
   explicit TKvECCryptographyFp(const TKvECParameters& parameters) : TKvECCryptographyBI(parameters) {}
+  explicit TKvECCryptographyFp(const TKvECExplicitParameters& parameters) : TKvECCryptographyBI(parameters) {}
 
  private:
   TKvECPointBI DoublePoint(const TKvECPointBI& point) const override;
@@ -69,6 +86,8 @@ class TKvECCryptographyFp final : public TKvECCryptographyBI {
 class TKvECCryptographyF2m final : public TKvECCryptographyBI {
  public:
   explicit TKvECCryptographyF2m(const TKvECParameters& parameters)
+      : TKvECCryptographyBI(parameters), field_(modulus_) {}
+  explicit TKvECCryptographyF2m(const TKvECExplicitParameters& parameters)
       : TKvECCryptographyBI(parameters), field_(modulus_) {}
 
  private:

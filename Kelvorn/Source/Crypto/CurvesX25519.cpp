@@ -25,12 +25,21 @@ TBytes32 DecodePoint(TByteView octets) {
 
 }  // namespace
 
-TKvECData TKvECCryptographyX25519::GenerateKeyPair() const {
-  TSecret<TBytes32> koef;
-  TKvRandom::Random(koef);
-  const TBytes32 point =
-      preHashType_ == phPure ? X25519ScalarMult(koef, kX25519BasePoint) : Ed25519CalcPublicKey(koef);
-  return {ToBytes(point), TBigInteger::FromBytesLE(koef)};
+bool TKvECCryptographyX25519::Equals(const TKvCustomECCryptography& other) const {
+  return dynamic_cast<const TKvECCryptographyX25519*>(&other) != nullptr;
+}
+
+TKvECData TKvECCryptographyX25519::GenerateKeyPair(IKvRandom* random) const {
+  TSecret<TBytes32> bytes;
+  TKvRandom::Random(bytes, random);
+  const TBigInteger koef = TBigInteger::FromBytesLE(bytes);
+  return {CalcPublicPoint(koef), koef};
+}
+
+TBytes TKvECCryptographyX25519::CalcPublicPoint(const TBigInteger& privateKoef) const {
+  if (preHashType_ == phCtx) throw EKvError(sePreHashTypeNotSupported);
+  const TSecret<TBytes32> koef = PrivateBytes(privateKoef);
+  return ToBytes(preHashType_ == phPure ? X25519ScalarMult(koef, kX25519BasePoint) : Ed25519CalcPublicKey(koef));
 }
 
 TBytes TKvECCryptographyX25519::SharedSecret(const TBigInteger& privateKoef, TByteView peerPoint) const {

@@ -25,6 +25,10 @@ class THashAlgorithm {
 
   TBytes ComputeHash(TByteView message);
 
+  // The same steps under the names that ciphers have for theirs.
+  void TransformBlock(TByteView data) { UpdateHash(data); }
+  TBytes TransformFinalBlock(TByteView data) { return ComputeHash(data); }
+
  protected:
   THashAlgorithm(size_t hashSize, size_t blockSize) : hashSize_(hashSize), blockSize_(blockSize) {}
 
@@ -35,6 +39,7 @@ class THashAlgorithm {
  private:
   size_t blockSize_;
 };
+using IHashTransform = THashAlgorithm;
 
 // The digest of all parts as one message, without a heap allocation: Digest<THash_SHA1>(nonce, password).
 template <class THash, class... TParts>

@@ -4,7 +4,6 @@
 #include <array>
 
 #include "Base/Errors.h"
-#include "Crypto/Random.h"
 
 namespace kelvorn {
 namespace {
@@ -25,9 +24,9 @@ constexpr auto kSmallPrimes = [] {
 }();
 static_assert(kSmallPrimes.back() == 1999);
 
-TBigInteger RandomBits(size_t bits) {
+TBigInteger RandomBits(size_t bits, IKvRandom* random = nullptr) {
   TBigInteger::TWords words((bits + 63) / 64);
-  TKvRandom::Random({reinterpret_cast<uint8_t*>(words.data()), words.size() * sizeof(uint64_t)});
+  TKvRandom::Random({reinterpret_cast<uint8_t*>(words.data()), words.size() * sizeof(uint64_t)}, random);
   if (bits % 64 != 0) words.back() >>= 64 - bits % 64;
   return TBigInteger(std::move(words));
 }
@@ -50,10 +49,10 @@ bool PassesMillerRabin(const TBigInteger& n) {
 
 }  // namespace
 
-TBigInteger RandomBelow(const TBigInteger& limit) {
+TBigInteger RandomBelow(const TBigInteger& limit, IKvRandom* random) {
   TBigInteger value;
   do {
-    value = RandomBits(limit.BitCount());
+    value = RandomBits(limit.BitCount(), random);
   } while (value.IsZero() || value >= limit);
   return value;
 }

@@ -2,11 +2,12 @@
 #pragma once
 
 #include "Crypto/BigInteger.h"
+#include "Crypto/Random.h"
 
 namespace kelvorn {
 
 // Evenly distributed over 1 to limit - 1; the limit is at least 2.
-TBigInteger RandomBelow(const TBigInteger& limit);
+TBigInteger RandomBelow(const TBigInteger& limit, IKvRandom* random = nullptr);
 
 // A value of exactly `bits` bits. Where they fill whole 32-bit words its top two bits are set, so that the product of
 // two such values has all of its bits.
