@@ -4,7 +4,7 @@
 #include <openssl/err.h>
 
 #include "ErrorOf.h"
-#include "OpenSSL.h"
+#include "Identity.h"
 
 using namespace kelvorn;
 
@@ -39,6 +39,35 @@ TEST(Key, IsReadInAnyFormat) {
   EXPECT_EQ(ErrorOf([&] { TKvKey::Public(key); }), seBrokenKey);
   EXPECT_EQ(ErrorOf([&] { TKvKey::Public({}); }), seBrokenKey);
   EXPECT_EQ(ERR_peek_error(), 0u) << "errors are left to the host program";
+}
+
+TEST(Key, SignsTheOldestHashes) {
+  const TFolder folder;
+  const std::string file = folder.Write("key", OpenSSL("genrsa 1024"));
+  const TKvKey key = TKvKey::Private(OpenSSL("pkey -in " + file));
+  const TBytes hash(16, 7);
+  for (const auto& [algorithm, name] : {std::pair(haMD2, "md2"), std::pair(haMD4, "md4")}) {
+    const TBytes signature = key.SignHash(hash, algorithm);
+    EXPECT_TRUE(key.VerifyHashSign(hash, signature, algorithm));
+    EXPECT_FALSE(key.VerifyHashSign(TBytes(16, 8), signature, algorithm));
+    EXPECT_FALSE(key.VerifyHashSign(hash, signature, haMD5));
+
+    const TBytes info = OpenSSL("pkeyutl -verifyrecover -inkey " + file, signature);
+    const std::string parsed(AsText(OpenSSL("asn1parse -inform DER", info)));
+    EXPECT_NE(parsed.find(name), parsed.npos) << parsed;
+    EXPECT_TRUE(parsed.ends_with(BytesToHex(hash) + '\n')) << parsed;
+  }
+}
+
+TEST(Key, SignsMessagesWithEd25519) {
+  const TFolder folder;
+  const std::string file = folder.Write("key", OpenSSL("genpkey -algorithm ed25519"));
+  const TByteView message = AsBytes("a message");
+  const TBytes signature = OpenSSL("pkeyutl -sign -rawin -inkey " + file + " -in " + folder.Write("in", message));
+  EXPECT_EQ(TKvKey::Private(OpenSSL("pkey -in " + file)).SignHash(message, haNone), signature);
+  const TKvKey publicKey = TKvKey::Public(OpenSSL("pkey -pubout -in " + file));
+  EXPECT_TRUE(publicKey.VerifyHashSign(message, signature, haNone));
+  EXPECT_FALSE(publicKey.VerifyHashSign(AsBytes("another"), signature, haNone));
 }
 
 TEST(Key, ChecksTheSaltOfPSS) {

@@ -32,8 +32,8 @@ struct TContext : std::unique_ptr<EVP_PKEY_CTX, decltype(&EVP_PKEY_CTX_free)> {
   operator EVP_PKEY_CTX*() const { return get(); }
 };
 
-// Signing, encrypting and decrypting take the same steps; setForm sets the padding and its parameters. Returns nothing
-// on failure.
+// Signing, encrypting and decrypting take the same steps; setForm sets the padding and its parameters. Returns
+// nothing on failure.
 struct TOperation {
   int (*Init)(EVP_PKEY_CTX* context);
   int (*Run)(EVP_PKEY_CTX* context, uint8_t* out, size_t* outSize, const uint8_t* in, size_t inSize);
@@ -60,13 +60,46 @@ const EVP_MD* DigestOf(TKvHashAlgorithm algorithm) {
   return EVP_get_digestbyname(CipherFactory::HashAlgorithmToName(algorithm).data());
 }
 
+// OpenSSL knows MD2 and MD4 only with a provider that the host program would have to load. It is given the finished
+// DigestInfo of these instead.
+bool IsUnknownToOpenSSL(TKvHashAlgorithm algorithm) {
+  return algorithm == haMD2 || algorithm == haMD4;
+}
+
+TBytes WhatIsSigned(TKvAsymmetricAlgorithm key, TByteView hash, TKvHashAlgorithm algorithm) {
+  if (key != aaRSA || !IsUnknownToOpenSSL(algorithm)) return ToBytes(hash);
+  if (hash.size() != THash_MD4::kHashSize) throw EKvError(seInvalidInputArgs);
+  TBytes info = HexToBytes(algorithm == haMD2 ? "3020300c06082a864886f70d020205000410"
+                                              : "3020300c06082a864886f70d020405000410");
+  info.insert(info.end(), hash.begin(), hash.end());
+  return info;
+}
+
+using TMessageContext = std::unique_ptr<EVP_MD_CTX, decltype(&EVP_MD_CTX_free)>;
+
+std::optional<TBytes> SignMessage(EVP_PKEY* key, TByteView message) {
+  const TMessageContext context(EVP_MD_CTX_new(), EVP_MD_CTX_free);
+  TBytes signature(EVP_PKEY_get_size(key));
+  size_t size = signature.size();
+  if (!context || EVP_DigestSignInit(context.get(), nullptr, nullptr, nullptr, key) <= 0 ||
+      EVP_DigestSign(context.get(), signature.data(), &size, message.data(), message.size()) <= 0)
+    return std::nullopt;
+  return signature;
+}
+
+bool VerifyMessage(EVP_PKEY* key, TByteView message, TByteView signature) {
+  const TMessageContext context(EVP_MD_CTX_new(), EVP_MD_CTX_free);
+  return context && EVP_DigestVerifyInit(context.get(), nullptr, nullptr, nullptr, key) > 0 &&
+         EVP_DigestVerify(context.get(), signature.data(), signature.size(), message.data(), message.size()) > 0;
+}
+
 // Only RSA has a choice of paddings.
 auto SignatureForm(TKvAsymmetricAlgorithm key, TKvHashAlgorithm algorithm, const std::optional<TKvPSSParams>& pss) {
   return [=](EVP_PKEY_CTX* context) {
     if (key != aaRSA) return true;
     if (!pss)
       return EVP_PKEY_CTX_set_rsa_padding(context, RSA_PKCS1_PADDING) > 0 &&
-             EVP_PKEY_CTX_set_signature_md(context, DigestOf(algorithm)) > 0;
+             (IsUnknownToOpenSSL(algorithm) || EVP_PKEY_CTX_set_signature_md(context, DigestOf(algorithm)) > 0);
     return EVP_PKEY_CTX_set_rsa_padding(context, RSA_PKCS1_PSS_PADDING) > 0 &&
            EVP_PKEY_CTX_set_signature_md(context, DigestOf(pss->HashAlgorithm)) > 0 &&
            EVP_PKEY_CTX_set_rsa_mgf1_md(context, DigestOf(pss->MaskGenHashAlgorithm)) > 0 &&
@@ -129,11 +162,17 @@ int TKvKey::BitCount() const {
   return EVP_PKEY_get_bits(key_.get());
 }
 
+bool TKvKey::SignsWholeMessages() const {
+  return EVP_PKEY_get_base_id(key_.get()) == EVP_PKEY_ED25519;
+}
+
 TBytes TKvKey::SignHash(TByteView hash, TKvHashAlgorithm algorithm, const std::optional<TKvPSSParams>& pss) const {
   if (!isPrivate_) throw EKvError(seCannotSignData);
   const TOpenSSLErrors errors;
-  auto signature =
-      Run<TBytes>({EVP_PKEY_sign_init, EVP_PKEY_sign}, key_.get(), hash, SignatureForm(algorithm_, algorithm, pss));
+  const TBytes data = pss ? ToBytes(hash) : WhatIsSigned(algorithm_, hash, algorithm);
+  auto signature = SignsWholeMessages() ? SignMessage(key_.get(), data)
+                                        : Run<TBytes>({EVP_PKEY_sign_init, EVP_PKEY_sign}, key_.get(), data,
+                                                      SignatureForm(algorithm_, algorithm, pss));
   if (!signature) throw EKvError::Filled(seErrorSigningData, errors.Last());
   return *std::move(signature);
 }
@@ -141,9 +180,11 @@ TBytes TKvKey::SignHash(TByteView hash, TKvHashAlgorithm algorithm, const std::o
 bool TKvKey::VerifyHashSign(TByteView hash, TByteView signature, TKvHashAlgorithm algorithm,
                             const std::optional<TKvPSSParams>& pss) const {
   const TOpenSSLErrors errors;
+  const TBytes data = pss ? ToBytes(hash) : WhatIsSigned(algorithm_, hash, algorithm);
+  if (SignsWholeMessages()) return VerifyMessage(key_.get(), data, signature);
   const TContext context(key_.get());
   return EVP_PKEY_verify_init(context) > 0 && SignatureForm(algorithm_, algorithm, pss)(context) &&
-         EVP_PKEY_verify(context, signature.data(), signature.size(), hash.data(), hash.size()) > 0;
+         EVP_PKEY_verify(context, signature.data(), signature.size(), data.data(), data.size()) > 0;
 }
 
 TBytes TKvKey::Encrypt(TByteView data, TKvPaddingMode padding) const {

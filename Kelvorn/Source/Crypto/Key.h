@@ -23,6 +23,9 @@ class TKvKey {
   // Of the RSA modulus, the DSA prime or the curve.
   int BitCount() const;
 
+  // Ed25519 does its own hashing: where others take a hash, it takes the message.
+  bool SignsWholeMessages() const;
+
   // Signatures of a message by its hash. RSA asks which hash it is, and signs by PKCS #1 v1.5 or, with parameters, by
   // PSS, where they name the hash.
   TBytes SignHash(TByteView hash, TKvHashAlgorithm algorithm, const std::optional<TKvPSSParams>& pss = {}) const;
