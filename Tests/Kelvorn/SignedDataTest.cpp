@@ -53,6 +53,27 @@ TEST_F(SignedData, IsAcceptedByAPeer) {
     }
 }
 
+TEST_F(SignedData, IsSignedWithTheSignersOwnPSS) {
+  const TKvASN1AlgorithmIdentifier pss("1.2.840.113549.1.1.10", TKvPSSParams{haSHA2_256, haSHA2_512, 11}.Encode());
+  TKvCMSSignerInfo signer{.Certificate = RSA.Certificate, .SignatureAlgorithmIdentifier = pss};
+  TKvCMSSignedData message(kContent);
+  message.ComputeSignature(signer);
+  EXPECT_EQ(message.Signatures.at(0).SignatureAlgorithmIdentifier.Parameters, pss.Parameters);
+  EXPECT_EQ(VerifyByPeer(message.Encode()), kContent);
+
+  signer.DigestAlgorithm = haSHA2_512;
+  EXPECT_EQ(ErrorOf([&] { message.ComputeSignature(signer); }), seInvalidSignatureAlgorithm);
+}
+
+TEST_F(SignedData, MayBeSignedOverMD4) {
+  const std::string legacy = "-provider legacy -provider default";
+  TKvCMSSignedData::Decode(SignByPeer(RSA, "-nodetach -md md4 " + legacy)).CheckSignature(RSA.Certificate);
+  TKvCMSSignedData message(kContent);
+  message.ComputeSignature({.Certificate = RSA.Certificate, .DigestAlgorithm = haMD4});
+  EXPECT_EQ(AsText(message.Signatures.at(0).MessageDigest()),
+            AsText(OpenSSL("dgst -md4 -binary " + legacy, kContent)));
+}
+
 TEST_F(SignedData, OfAPeerIsAccepted) {
   const std::pair<const TIdentity&, const char*> cases[] = {
       {RSA, "-nodetach"},
@@ -181,7 +202,7 @@ TEST_F(SignedData, NeedsASoundSigner) {
   const TIdentity weak(Folder, "weak", "rsa:512"), edwards(Folder, "edwards", "ed25519");
   const std::pair<TKvCMSSignerInfo, TKvErrorCode> cases[] = {
       {{.Certificate = weak.Certificate}, seSmallCertificateKeyLength},
-      {{.Certificate = edwards.Certificate}, seErrorSigningData},  // signs messages only, not hashes
+      {{.Certificate = edwards.Certificate}, seInvalidSignatureAlgorithm},  // signs messages only, not hashes
       {{.Certificate = TKvCertificate(RSA.Certificate.RawData())}, seCannotSignData},
       {{.Certificate = RSA.Certificate, .SignatureAlgorithm = saSHA1_RSA_Encryption}, seInvalidSignatureAlgorithm},
       {{.Certificate = EC.Certificate, .DigestAlgorithm = haMD5}, seInvalidSignatureAlgorithm},

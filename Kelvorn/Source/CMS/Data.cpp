@@ -8,13 +8,16 @@
 namespace kelvorn {
 namespace {
 
-TBytes ToLines(TByteView data, TKvCMSEncoding encoding) {
-  constexpr size_t kBytesInLine = 48;
-  std::string text = encoding == cePEM ? "-----BEGIN CMS-----\n" : "";
-  for (size_t i = 0; i < data.size(); i += kBytesInLine)
-    text += Base64Encode(data.subspan(i, std::min(kBytesInLine, data.size() - i))) + '\n';
-  if (encoding == cePEM) text += "-----END CMS-----\n";
-  return {text.begin(), text.end()};
+constexpr size_t kBytesInLine = 48;
+
+// Takes the whole lines off the data, and at their end the rest as well.
+std::string TakeLines(TBytes& data, bool isEnd) {
+  const size_t size = isEnd ? data.size() : data.size() / kBytesInLine * kBytesInLine;
+  std::string text;
+  for (size_t i = 0; i < size; i += kBytesInLine)
+    text += Base64Encode(TByteView(data).subspan(i, std::min(kBytesInLine, size - i))) + '\n';
+  data.erase(data.begin(), data.begin() + size);
+  return text;
 }
 
 }  // namespace
@@ -31,11 +34,26 @@ void TKvCMSData::WriteCertificates(TKvLexemInfo& set) const {
   for (const TKvCertificate& certificate : Certificates) set.AddValue().SetAsBytes(certificate.RawData());
 }
 
-TBytes TKvCMSData::Build(TKvASN1Compiler& message, TKvLexemInfo& contentElement, TByteView content) const {
-  if (!content.empty()) contentElement.SetPreDefinedSize(content.size());
-  TBytes encoding = message.Build();
-  encoding.insert(encoding.begin() + contentElement.Offset(), content.begin(), content.end());
-  return CMSEncoding == ceDER ? encoding : ToLines(encoding, CMSEncoding);
+void TKvCMSData::WriteEncoded(TKvASN1Compiler& message, TKvLexemInfo& contentElement, uint64_t contentSize,
+                              const std::function<void(const TTakePiece&)>& writeContent,
+                              const TTakePiece& out) const {
+  if (contentSize > 0) contentElement.SetPreDefinedSize(contentSize);
+  const TBytes around = message.Build();
+  const auto writeDER = [&](const TTakePiece& to) {
+    to(TByteView(around).first(contentElement.Offset()));
+    if (contentSize > 0) writeContent(to);
+    to(TByteView(around).subspan(contentElement.Offset()));
+  };
+  if (CMSEncoding == ceDER) return writeDER(out);
+
+  if (CMSEncoding == cePEM) out(AsBytes("-----BEGIN CMS-----\n"));
+  TBytes pending;
+  writeDER([&](TByteView piece) {
+    AppendTo(pending)(piece);
+    out(AsBytes(TakeLines(pending, false)));
+  });
+  out(AsBytes(TakeLines(pending, true)));
+  if (CMSEncoding == cePEM) out(AsBytes("-----END CMS-----\n"));
 }
 
 TKvKey SafeKeyOf(const TKvCertificate& certificate) {

@@ -2,22 +2,13 @@
 #pragma once
 
 #include "Certificates/Certificate.h"
+#include "CMS/Content.h"
 
 namespace kelvorn {
 
 // How a message is written: as DER, or as DER in lines of Base64, which cePEM puts between BEGIN and END.
 enum class TKvCMSEncoding : uint8_t { cePEM, ceSMIME, ceDER };
 using enum TKvCMSEncoding;
-
-inline constexpr std::string_view kCMSPlainData = "1.2.840.113549.1.7.1";
-
-struct TKvCMSContentInfo {
-  TBytes ContentBuffer;
-  TKvOId ContentType;
-
-  TKvCMSContentInfo(TBytes content = {}, std::string_view type = kCMSPlainData)
-      : ContentBuffer(std::move(content)), ContentType(type) {}
-};
 
 class TKvCMSData {
  public:
@@ -29,8 +20,10 @@ class TKvCMSData {
   void ReadCertificates(const TKvLexemInfo& set);
   void WriteCertificates(TKvLexemInfo& set) const;
 
-  // Builds the message, with the content in its element, which is empty so far.
-  TBytes Build(TKvASN1Compiler& message, TKvLexemInfo& contentElement, TByteView content) const;
+  // Gives out the message piece by piece. The element for its content is empty so far, and writeContent has exactly
+  // contentSize bytes for it.
+  void WriteEncoded(TKvASN1Compiler& message, TKvLexemInfo& contentElement, uint64_t contentSize,
+                    const std::function<void(const TTakePiece&)>& writeContent, const TTakePiece& out) const;
 };
 
 // The key of the certificate. Fails with seSmallCertificateKeyLength when it is too short to keep a message safe.

@@ -1,8 +1,11 @@
 #include "CMS/EnvelopedData.h"
 
 #include <algorithm>
+#include <istream>
 
 #include "Base/Errors.h"
+#include "Base/Streams.h"
+#include "CMS/Outline.h"
 #include "Crypto/CipherFactory.h"
 #include "Crypto/Random.h"
 
@@ -10,6 +13,8 @@ namespace kelvorn {
 namespace {
 
 constexpr std::string_view kEnvelopedData = "1.2.840.113549.1.7.3";
+// The message, its "Content" in a wrapper, "EncryptedContentInfo", "EncryptedContent".
+constexpr uint8_t kPathToContent[] = {0x30, 0xA0, 0x30, 0x30, 0x80};
 
 // The initialization vector, which is an OCTET STRING. Nothing without one.
 TByteView VectorIn(TByteView parameters) {
@@ -54,7 +59,7 @@ TKvCMSEnvelopedData::TKvCMSEnvelopedData(TKvCMSContentInfo content, TKvSymmetric
 
 TKvCMSEnvelopedData::TKvCMSEnvelopedData(TKvCMSContentInfo content, TKvASN1AlgorithmIdentifier algorithm)
     : contentInfo_(std::move(content)), algorithm_(std::move(algorithm)) {
-  const TKvSymmetricAlgorithm cipher = CipherFactory::OidToEncryptionAlgorithm(algorithm_.Algorithm.Value());
+  const TKvSymmetricAlgorithm cipher = GetEncryptionAlgorithm();
   const size_t blockSize = CipherFactory::GetBlockSize(cipher);
   if (VectorIn(algorithm_.Parameters).empty()) {
     algorithm_.Parameters = TKvRandom::Random(2 + blockSize);
@@ -63,10 +68,42 @@ TKvCMSEnvelopedData::TKvCMSEnvelopedData(TKvCMSContentInfo content, TKvASN1Algor
   }
   key_.resize(CipherFactory::GetKeySize(cipher));
   TKvRandom::Random(key_);
+}
 
-  AddPadding(contentInfo_.ContentBuffer, blockSize);
-  CipherFactory::CreateCipher(cipher, key_, VectorIn(algorithm_.Parameters))
-      ->EncodeBuffer(contentInfo_.ContentBuffer);
+TKvSymmetricAlgorithm TKvCMSEnvelopedData::GetEncryptionAlgorithm() const {
+  return CipherFactory::OidToEncryptionAlgorithm(algorithm_.Algorithm.Value());
+}
+
+std::unique_ptr<TSymmetricAlgorithm> TKvCMSEnvelopedData::CreateContentCipher(TByteView key) const {
+  const TKvSymmetricAlgorithm cipher = GetEncryptionAlgorithm();
+  if (key.size() != CipherFactory::GetKeySize(cipher)) throw EKvError(seIPCorruptData);
+  const TBytes zeros(CipherFactory::GetBlockSize(cipher));
+  const TByteView vector = VectorIn(algorithm_.Parameters);
+  return CipherFactory::CreateCipher(cipher, key, vector.empty() ? zeros : vector);
+}
+
+uint64_t TKvCMSEnvelopedData::GetEncryptedContentSize() const {
+  const uint64_t size = contentInfo_.Content().Size();
+  if (key_.empty()) return size;
+  const size_t blockSize = CipherFactory::GetBlockSize(GetEncryptionAlgorithm());
+  return (size / blockSize + 1) * blockSize;
+}
+
+void TKvCMSEnvelopedData::WriteEncryptedContent(const TTakePiece& out) const {
+  if (key_.empty()) return contentInfo_.Content().ForEachPiece(out);
+  const auto cipher = CreateContentCipher(key_);
+  TBytes data;
+  const auto write = [&] {
+    cipher->EncodeBuffer(data);
+    out(data);
+    data.clear();
+  };
+  contentInfo_.Content().ForEachPiece([&](TByteView piece) {
+    data.assign(piece.begin(), piece.end());
+    if (data.size() == TKvCMSContent::kPieceSize) write();
+  });
+  AddPadding(data, cipher->BlockSize());
+  write();
 }
 
 void TKvCMSEnvelopedData::Encrypt(const TKvCertificate& recipient, TKvCMSSubjectIdentifierType type) {
@@ -77,23 +114,42 @@ void TKvCMSEnvelopedData::Encrypt(const TKvCertificate& recipient, TKvCMSSubject
     RecipientInfos.emplace_back(TKvCMSKeyTransRecipientInfo(identifier, publicKey, key_));
 }
 
-TBytes TKvCMSEnvelopedData::Decrypt(const TKvCertificate& recipient) const {
+void TKvCMSEnvelopedData::WriteDecryptedContent(const TKvCertificate& recipient, const TTakePiece& out) const {
   const auto* info =
       FindRecipient(RecipientInfos, [&](const auto& known) { return known.MatchesCertificate(recipient); });
   if (!info) throw EKvError(seRecipientInfoNotFound);
 
-  const TKvSymmetricAlgorithm cipher = CipherFactory::OidToEncryptionAlgorithm(algorithm_.Algorithm.Value());
-  const size_t blockSize = CipherFactory::GetBlockSize(cipher);
-  const TSecretBytes key = recipient.Key().Decrypt(info->EncryptedKey);
-  TBytes data = contentInfo_.ContentBuffer;
-  if (key.size() != CipherFactory::GetKeySize(cipher) || data.empty() || data.size() % blockSize != 0)
-    throw EKvError(seIPCorruptData);
+  const auto cipher = CreateContentCipher(recipient.Key().Decrypt(info->EncryptedKey));
+  uint64_t left = GetEncryptedContentSize();
+  if (left == 0 || left % cipher->BlockSize() != 0) throw EKvError(seIPCorruptData);
+  TBytes data;
+  WriteEncryptedContent([&](TByteView piece) {
+    data.assign(piece.begin(), piece.end());
+    cipher->DecodeBuffer(data);
+    left -= piece.size();
+    if (left == 0) RemovePadding(data, cipher->BlockSize());
+    out(data);
+  });
+}
 
-  const TBytes zeros(blockSize);
-  const TByteView vector = VectorIn(algorithm_.Parameters);
-  CipherFactory::CreateCipher(cipher, key, vector.empty() ? zeros : vector)->DecodeBuffer(data);
-  RemovePadding(data, blockSize);
+TBytes TKvCMSEnvelopedData::Decrypt(const TKvCertificate& recipient) const {
+  TBytes data;
+  WriteDecryptedContent(recipient, AppendTo(data));
   return data;
+}
+
+uint64_t TKvCMSEnvelopedData::Decrypt(const TKvCertificate& recipient, std::ostream& out) const {
+  const TKvStreamInfo& content = contentInfo_.ContentStream;
+  const bool isInPlace = content.Stream && content.Stream->rdbuf() == out.rdbuf();
+  const uint64_t start = isInPlace ? std::streamoff(out.tellp()) : 0;
+  if (start > content.Position && start < content.Position + content.Count) throw EKvError(seInvalidInputArgs);
+  uint64_t written = 0;
+  WriteDecryptedContent(recipient, [&](TByteView piece) {
+    if (isInPlace) out.seekp(static_cast<std::streamoff>(start + written));  // a file has one position for both
+    WriteBlock(out, piece);
+    written += piece.size();
+  });
+  return written;
 }
 
 TKvCMSEnvelopedData TKvCMSEnvelopedData::Decode(TByteView data) {
@@ -105,13 +161,31 @@ TKvCMSEnvelopedData TKvCMSEnvelopedData::Decode(TByteView data) {
   result.ReadCertificates(message["OriginatorInfo"]["Certificates"]);
   result.RecipientInfos = ReadRecipientInfos(message["RecipientInfos"]);
   const TKvLexemInfo& content = message["EncryptedContentInfo"];
+  // Content in chunks, which DER does not have, would pass for none.
+  const auto endOf = [](TByteView bytes) { return bytes.data() + bytes.size(); };
+  if (content["EncryptedContent"].IsNull() &&
+      endOf(content["ContentEncryptionAlgorithm"].EncodedData()) != endOf(content.AsBytes()))
+    throw EKvError(seWrongDataFormat);
   result.algorithm_ = TKvASN1AlgorithmIdentifier(content["ContentEncryptionAlgorithm"]);
   result.contentInfo_ = {ToBytes(content["EncryptedContent"].AsBytes()), content["ContentType"].AsOID()};
   result.UnprotectedAttributes = TKvPKCS7Attributes(message["UnprotectedAttributes"]);
   return result;
 }
 
+TKvCMSEnvelopedData TKvCMSEnvelopedData::Decode(std::istream& stream) {
+  const TKvCMSOutline outline(stream, kPathToContent);
+  TKvCMSEnvelopedData result = Decode(outline.Encoding);
+  result.contentInfo_.ContentStream = outline.Content;
+  return result;
+}
+
 TBytes TKvCMSEnvelopedData::Encode() const {
+  TBytes encoding;
+  Write(AppendTo(encoding));
+  return encoding;
+}
+
+void TKvCMSEnvelopedData::Write(const TTakePiece& out) const {
   if (RecipientInfos.empty()) throw EKvError(seDataNotEncrypted);
   TKvASN1Compiler message;
   message.Parse(asn1_ENVELOPED_DATA_DESC);
@@ -131,7 +205,8 @@ TBytes TKvCMSEnvelopedData::Encode() const {
   algorithm_.WriteTo(content["ContentEncryptionAlgorithm"]);
   if (!UnprotectedAttributes.empty())
     message["UnprotectedAttributes"].SetEncodedData(UnprotectedAttributes.Encode(asn1_UNSIGNED_ATTRS_DESC));
-  return Build(message, content["EncryptedContent"], contentInfo_.ContentBuffer);
+  WriteEncoded(message, content["EncryptedContent"], GetEncryptedContentSize(),
+               std::bind_front(&TKvCMSEnvelopedData::WriteEncryptedContent, this), out);
 }
 
 }  // namespace kelvorn

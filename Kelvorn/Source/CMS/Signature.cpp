@@ -23,24 +23,38 @@ TKvSignatureAlgorithm UsualAlgorithm(TKvAsymmetricAlgorithm key, TKvHashAlgorith
   throw EKvError(seInvalidSignatureAlgorithm);
 }
 
-TKvASN1AlgorithmIdentifier SignatureIdentifier(TKvSignatureAlgorithm algorithm, TKvHashAlgorithm digest) {
+TKvASN1AlgorithmIdentifier SignatureIdentifier(const TKvCMSSignerInfo& signer, const TKvKey& key) {
+  if (key.SignsWholeMessages()) throw EKvError(seInvalidSignatureAlgorithm);
+  const TKvHashAlgorithm digest = signer.DigestAlgorithm;
+  const auto& given = signer.SignatureAlgorithmIdentifier;
+  TKvSignatureAlgorithm algorithm =
+      given ? CipherFactory::OidToSignatureAlgorithm(given->Algorithm.Value()) : signer.SignatureAlgorithm;
+  if (algorithm == saUnknown) algorithm = UsualAlgorithm(key.Algorithm(), digest);
   if (algorithm == saRSA_Encryption) return TKvASN1AlgorithmIdentifier::RSA();
-  TKvASN1AlgorithmIdentifier identifier(CipherFactory::SignatureAlgorithmToOid(algorithm));
+
+  auto identifier = given.value_or(TKvASN1AlgorithmIdentifier(CipherFactory::SignatureAlgorithmToOid(algorithm)));
+  TKvHashAlgorithm named = CipherFactory::GetHashAlgFromSignAlg(algorithm);
   if (algorithm == saRSA_PSS_Encryption) {
-    const size_t saltLength = CipherFactory::CreateHash(digest)->HashSize();
-    identifier.Parameters = TKvPSSParams{digest, digest, static_cast<int64_t>(saltLength)}.Encode();
-  } else if (const auto named = CipherFactory::GetHashAlgFromSignAlg(algorithm); named != haNone && named != digest) {
-    throw EKvError(seInvalidSignatureAlgorithm);
+    const auto saltLength = static_cast<int64_t>(CipherFactory::CreateHash(digest)->HashSize());
+    if (identifier.Parameters.empty()) identifier.Parameters = TKvPSSParams{digest, digest, saltLength}.Encode();
+    named = TKvPSSParams::Decode(identifier.Parameters).HashAlgorithm;
   }
+  if (named != haNone && named != digest) throw EKvError(seInvalidSignatureAlgorithm);
   return identifier;
 }
 
-TBytes HashContent(TKvHashAlgorithm algorithm, TByteView content) {
-  if (content.empty()) throw EKvError(seContentDataNotFound);
-  return CipherFactory::CreateHash(algorithm)->ComputeHash(content);
+TBytes HashOf(TKvHashAlgorithm algorithm, const TKvCMSContent& content) {
+  const auto hash = CipherFactory::CreateHash(algorithm);
+  content.ForEachPiece([&hash](TByteView piece) { hash->TransformBlock(piece); });
+  return hash->TransformFinalBlock({});
 }
 
-TKvPKCS7Attributes AttributesToSign(const TKvCMSSignerInfo& signer, TByteView content) {
+TBytes HashContent(TKvHashAlgorithm algorithm, const TKvCMSContent& content) {
+  if (content.Size() == 0) throw EKvError(seContentDataNotFound);
+  return HashOf(algorithm, content);
+}
+
+TKvPKCS7Attributes AttributesToSign(const TKvCMSSignerInfo& signer, const TKvCMSContent& content) {
   TKvPKCS7Attributes attributes = signer.SignedAttributes;
   const auto isWanted = [&](TKvCMSIncludedAttribute attribute, std::string_view oid) {
     return signer.IncludedAttributes[attribute] &&
@@ -63,6 +77,10 @@ TKvPKCS7Attributes AttributesToSign(const TKvCMSSignerInfo& signer, TByteView co
 
 }  // namespace
 
+TBytes TKvCMSSignerInfo::CalcHash(const TKvCMSContent& content) const {
+  return HashOf(DigestAlgorithm, content);
+}
+
 TKvCMSSMIMEAttributes::TKvCMSSMIMEAttributes(TByteView content) {
   TKvASN1Compiler compiler;
   if (!compiler.Parse(asn1_SMIME_ATTRIBUTE_DESC, content)) throw EKvError(seWrongDataFormat);
@@ -80,15 +98,12 @@ TBytes TKvCMSSMIMEAttributes::Encode() const {
   return compiler.Build();
 }
 
-TKvCMSSignature::TKvCMSSignature(const TKvCMSSignerInfo& signer, TByteView content)
+TKvCMSSignature::TKvCMSSignature(const TKvCMSSignerInfo& signer, const TKvCMSContent& content)
     : SignerIdentifier(signer.Certificate, signer.SignerIdentifierType),
       DigestAlgorithmIdentifier(CipherFactory::HashAlgorithmToOid(signer.DigestAlgorithm)),
       UnsignedAttributes(signer.UnsignedAttributes) {
   const TKvKey key = SafeKeyOf(signer.Certificate);
-  const TKvSignatureAlgorithm algorithm = signer.SignatureAlgorithm == saUnknown
-                                              ? UsualAlgorithm(key.Algorithm(), signer.DigestAlgorithm)
-                                              : signer.SignatureAlgorithm;
-  SignatureAlgorithmIdentifier = SignatureIdentifier(algorithm, signer.DigestAlgorithm);
+  SignatureAlgorithmIdentifier = SignatureIdentifier(signer, key);
   if (const TKvPKCS7Attributes attributes = AttributesToSign(signer, content); !attributes.empty())
     SignedAttributesData = attributes.Encode(asn1_SIGNED_ATTRS_DESC);
   Signature = key.SignHash(CalcDataHash(content), DigestAlgorithm(), PSSParams());
@@ -146,26 +161,30 @@ TKvCMSSMIMEAttributes TKvCMSSignature::SMIMEAttribute() const {
   return value ? TKvCMSSMIMEAttributes(value->RawData) : TKvCMSSMIMEAttributes{};
 }
 
-void TKvCMSSignature::CheckSignature(const TKvCertificate& certificate, TByteView content) const {
+void TKvCMSSignature::CheckSignature(const TKvCertificate& certificate, const TKvCMSContent& content) const {
   if (Signature.empty()) throw EKvError(seSignatureNotFound);
-  if (!SignedAttributesData.empty() && !content.empty()) CheckHash(content);
+  if (!SignedAttributesData.empty() && content.Size() > 0) CheckHash(content);
   if (!certificate.Key().VerifyHashSign(CalcDataHash(content), Signature, DigestAlgorithm(), PSSParams()))
     throw EKvError(seInvalidSignature);
 }
 
-void TKvCMSSignature::CheckHash(TByteView content) const {
+void TKvCMSSignature::CheckHash(const TKvCMSContent& content) const {
   const TBytes digest = MessageDigest();
   if (digest.empty()) throw EKvError(seMessageDigestNotExists);
-  if (digest != HashContent(DigestAlgorithm(), content)) throw EKvError(seInvalidMessageDigest);
+  if (digest != CalcHash(content)) throw EKvError(seInvalidMessageDigest);
+}
+
+TBytes TKvCMSSignature::CalcHash(const TKvCMSContent& content) const {
+  return HashOf(DigestAlgorithm(), content);
 }
 
 // What is signed: the attributes, which have the content's digest among them, or the content itself.
-TBytes TKvCMSSignature::CalcDataHash(TByteView content) const {
+TBytes TKvCMSSignature::CalcDataHash(const TKvCMSContent& content) const {
   if (SignedAttributesData.empty()) return HashContent(DigestAlgorithm(), content);
   if (MessageDigest().empty()) throw EKvError(seMessageDigestNotExists);
   TBytes attributes = SignedAttributesData;
   attributes[0] = TagOfType(dtSet);  // the message has a tag [0] there, which is not signed
-  return CipherFactory::CreateHash(DigestAlgorithm())->ComputeHash(attributes);
+  return CalcHash(attributes);
 }
 
 TKvHashAlgorithm TKvCMSSignature::DigestAlgorithm() const {

@@ -19,10 +19,15 @@ struct TKvCMSSignerInfo {
   TKvHashAlgorithm DigestAlgorithm = haSHA2_256;
   // saUnknown stands for the usual one of the key, which for RSA is that of PKCS #1 v1.5.
   TKvSignatureAlgorithm SignatureAlgorithm = saUnknown;
+  // Goes before SignatureAlgorithm. Its parameters say how PSS signs; without any, the mask is made by the digest
+  // algorithm and the salt is as long as a digest.
+  std::optional<TKvASN1AlgorithmIdentifier> SignatureAlgorithmIdentifier = {};
   // Those that SignedAttributes lacks are added. Without any attributes, the content itself is signed.
   TKvCMSIncludedAttributes IncludedAttributes = 0b111;
   TKvPKCS7Attributes SignedAttributes = {};
   TKvPKCS7Attributes UnsignedAttributes = {};
+
+  TBytes CalcHash(const TKvCMSContent& content) const;
 };
 
 // The S/MIME capabilities of a signer, each with its parameters.
@@ -44,7 +49,7 @@ struct TKvCMSSignature {
   TKvPKCS7Attributes UnsignedAttributes;
 
   // Signs. Fails with seContentDataNotFound without a content, and with seSmallCertificateKeyLength.
-  TKvCMSSignature(const TKvCMSSignerInfo& signer, TByteView content);
+  TKvCMSSignature(const TKvCMSSignerInfo& signer, const TKvCMSContent& content);
   explicit TKvCMSSignature(const TKvLexemInfo& element);
 
   TKvPKCS7Attributes SignedAttributes() const;
@@ -57,8 +62,9 @@ struct TKvCMSSignature {
   // Fails with seInvalidSignature when the owner of the certificate has not signed this, and with
   // seInvalidMessageDigest when the content is another one. An empty content is not looked at, because messages may
   // leave it out: then CheckHash has to tell whether it is the signed one.
-  void CheckSignature(const TKvCertificate& certificate, TByteView content) const;
-  void CheckHash(TByteView content) const;
+  void CheckSignature(const TKvCertificate& certificate, const TKvCMSContent& content) const;
+  void CheckHash(const TKvCMSContent& content) const;
+  TBytes CalcHash(const TKvCMSContent& content) const;
 
   int Version() const { return 1 + SignerIdentifier.VersionStep(); }
   void WriteTo(TKvLexemInfo& element) const;
@@ -67,7 +73,7 @@ struct TKvCMSSignature {
   std::optional<TKvASN1Attribute> SignedValue(std::string_view oid) const;
   TKvHashAlgorithm DigestAlgorithm() const;
   std::optional<TKvPSSParams> PSSParams() const;
-  TBytes CalcDataHash(TByteView content) const;
+  TBytes CalcDataHash(const TKvCMSContent& content) const;
 };
 
 }  // namespace kelvorn

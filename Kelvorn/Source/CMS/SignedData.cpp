@@ -4,11 +4,14 @@
 #include <set>
 
 #include "Base/Errors.h"
+#include "CMS/Outline.h"
 
 namespace kelvorn {
 namespace {
 
 constexpr std::string_view kSignedData = "1.2.840.113549.1.7.2";
+// The message, its "Content" in a wrapper, "EncapContentInfo", and "eContent" in a wrapper.
+constexpr uint8_t kPathToContent[] = {0x30, 0xA0, 0x30, 0x30, 0xA0, 0x04};
 
 }  // namespace
 
@@ -24,8 +27,15 @@ TKvCMSSignedData TKvCMSSignedData::Decode(TByteView data) {
   return result;
 }
 
+TKvCMSSignedData TKvCMSSignedData::Decode(std::istream& stream) {
+  const TKvCMSOutline outline(stream, kPathToContent);
+  TKvCMSSignedData result = Decode(outline.Encoding);
+  result.contentInfo_.ContentStream = outline.Content;
+  return result;
+}
+
 void TKvCMSSignedData::ComputeSignature(const TKvCMSSignerInfo& signer) {
-  Signatures.emplace_back(signer, contentInfo_.ContentBuffer);
+  Signatures.emplace_back(signer, contentInfo_.Content());
   const TKvCMSSubjectIdentifier identifier(signer.Certificate);
   if (std::ranges::none_of(Certificates, [&](const auto& known) { return identifier.MatchesCertificate(known); }))
     Certificates.emplace_back(signer.Certificate.RawData());
@@ -36,7 +46,7 @@ void TKvCMSSignedData::CheckSignature(const TKvCertificate& certificate) const {
     return signature.SignerIdentifier.MatchesCertificate(certificate);
   });
   if (signature == Signatures.end()) throw EKvError(seRecipientInfoNotFound);
-  signature->CheckSignature(certificate, contentInfo_.ContentBuffer);
+  signature->CheckSignature(certificate, contentInfo_.Content());
 }
 
 const TKvCertificate* TKvCMSSignedData::FindSigner(const TKvCMSSignature& signature) const {
@@ -47,6 +57,12 @@ const TKvCertificate* TKvCMSSignedData::FindSigner(const TKvCMSSignature& signat
 }
 
 TBytes TKvCMSSignedData::Encode(bool includeContent) const {
+  TBytes encoding;
+  Write(AppendTo(encoding), includeContent);
+  return encoding;
+}
+
+void TKvCMSSignedData::Write(const TTakePiece& out, bool includeContent) const {
   if (Signatures.empty()) throw EKvError(seDataNotSigned);
   TKvASN1Compiler message;
   message.Parse(asn1_SIGNED_DATA_DESC);
@@ -65,7 +81,8 @@ TBytes TKvCMSSignedData::Encode(bool includeContent) const {
 
   TKvLexemInfo& content = message["EncapContentInfo"];
   content["eContentType"].SetAsOID(contentInfo_.ContentType.Value());
-  return Build(message, content["eContent"], includeContent ? TByteView(contentInfo_.ContentBuffer) : TByteView());
+  const TKvCMSContent data = includeContent ? contentInfo_.Content() : TKvCMSContent();
+  WriteEncoded(message, content["eContent"], data.Size(), std::bind_front(&TKvCMSContent::ForEachPiece, data), out);
 }
 
 }  // namespace kelvorn

@@ -11,6 +11,8 @@ class TKvCMSSignedData : public TKvCMSData {
   explicit TKvCMSSignedData(TKvCMSContentInfo content) : contentInfo_(std::move(content)) {}
   // A received message. Fails with seWrongDataFormat, or with seNotSignedData for a message of another type.
   static TKvCMSSignedData Decode(TByteView data);
+  // From where the stream stands. The content stays in it.
+  static TKvCMSSignedData Decode(std::istream& stream);
 
   // Adds a signature, and the certificate of the signer to the others.
   void ComputeSignature(const TKvCMSSignerInfo& signer);
@@ -23,12 +25,15 @@ class TKvCMSSignedData : public TKvCMSData {
 
   // Without the content, the recipients must have it from elsewhere. Fails with seDataNotSigned.
   TBytes Encode(bool includeContent = true) const;
+  void Encode(std::ostream& stream, bool includeContent = true) const { Write(AppendTo(stream), includeContent); }
 
   const TKvCMSContentInfo& ContentInfo() const { return contentInfo_; }
 
   std::vector<TKvCMSSignature> Signatures;
 
  private:
+  void Write(const TTakePiece& out, bool includeContent) const;
+
   TKvCMSContentInfo contentInfo_;
 };
 
