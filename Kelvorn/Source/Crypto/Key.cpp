@@ -66,11 +66,12 @@ bool IsUnknownToOpenSSL(TKvHashAlgorithm algorithm) {
   return algorithm == haMD2 || algorithm == haMD4;
 }
 
-TBytes WhatIsSigned(TKvAsymmetricAlgorithm key, TByteView hash, TKvHashAlgorithm algorithm) {
-  if (key != aaRSA || !IsUnknownToOpenSSL(algorithm)) return ToBytes(hash);
+// The last numbers of their object identifiers. OpenSSL 3.0 writes a wrong one for MD4, which is read as well.
+constexpr uint8_t kMD2 = 2, kMD4 = 4, kMisnamedMD4 = 3;
+
+TBytes DigestInfo(uint8_t algorithm, TByteView hash) {
   if (hash.size() != THash_MD4::kHashSize) throw EKvError(seInvalidInputArgs);
-  TBytes info = HexToBytes(algorithm == haMD2 ? "3020300c06082a864886f70d020205000410"
-                                              : "3020300c06082a864886f70d020405000410");
+  TBytes info = {0x30, 32, 0x30, 12, 6, 8, 0x2A, 0x86, 0x48, 0x86, 0xF7, 0x0D, 2, algorithm, 5, 0, 4, 16};
   info.insert(info.end(), hash.begin(), hash.end());
   return info;
 }
@@ -169,7 +170,8 @@ bool TKvKey::SignsWholeMessages() const {
 TBytes TKvKey::SignHash(TByteView hash, TKvHashAlgorithm algorithm, const std::optional<TKvPSSParams>& pss) const {
   if (!isPrivate_) throw EKvError(seCannotSignData);
   const TOpenSSLErrors errors;
-  const TBytes data = pss ? ToBytes(hash) : WhatIsSigned(algorithm_, hash, algorithm);
+  const bool needsInfo = algorithm_ == aaRSA && !pss && IsUnknownToOpenSSL(algorithm);
+  const TBytes data = needsInfo ? DigestInfo(algorithm == haMD2 ? kMD2 : kMD4, hash) : ToBytes(hash);
   auto signature = SignsWholeMessages() ? SignMessage(key_.get(), data)
                                         : Run<TBytes>({EVP_PKEY_sign_init, EVP_PKEY_sign}, key_.get(), data,
                                                       SignatureForm(algorithm_, algorithm, pss));
@@ -180,11 +182,15 @@ TBytes TKvKey::SignHash(TByteView hash, TKvHashAlgorithm algorithm, const std::o
 bool TKvKey::VerifyHashSign(TByteView hash, TByteView signature, TKvHashAlgorithm algorithm,
                             const std::optional<TKvPSSParams>& pss) const {
   const TOpenSSLErrors errors;
-  const TBytes data = pss ? ToBytes(hash) : WhatIsSigned(algorithm_, hash, algorithm);
-  if (SignsWholeMessages()) return VerifyMessage(key_.get(), data, signature);
-  const TContext context(key_.get());
-  return EVP_PKEY_verify_init(context) > 0 && SignatureForm(algorithm_, algorithm, pss)(context) &&
-         EVP_PKEY_verify(context, signature.data(), signature.size(), data.data(), data.size()) > 0;
+  if (SignsWholeMessages()) return VerifyMessage(key_.get(), hash, signature);
+  const auto verify = [&](TByteView data) {
+    const TContext context(key_.get());
+    return EVP_PKEY_verify_init(context) > 0 && SignatureForm(algorithm_, algorithm, pss)(context) &&
+           EVP_PKEY_verify(context, signature.data(), signature.size(), data.data(), data.size()) > 0;
+  };
+  if (algorithm_ != aaRSA || pss || !IsUnknownToOpenSSL(algorithm)) return verify(hash);
+  if (algorithm == haMD2) return verify(DigestInfo(kMD2, hash));
+  return verify(DigestInfo(kMD4, hash)) || verify(DigestInfo(kMisnamedMD4, hash));
 }
 
 TBytes TKvKey::Encrypt(TByteView data, TKvPaddingMode padding) const {
