@@ -84,3 +84,58 @@ TEST(ColumnTypes, FollowRulesFirst) {
   EXPECT_EQ(Describe({mtVarString, 65535, kUtf8, 0, 0, ""}, context).DataType, dtAStr);
   EXPECT_EQ(Describe({mtString, 400, kUtf8}, context).DataType, dtWStr);
 }
+
+TEST(ColumnTypes, FollowTheOptions) {
+  const TColumn binary40{mtString, 40, kBinary, ffBinary}, varchar256{mtVarString, 1024, kUtf8};
+  const struct {
+    TTypeOptions Options;
+    TColumn Column;
+    TDataType DataType;
+    TSubDataType SubDataType;
+    uint32_t Length;
+  } cases[] = {
+      {{.EnableBoolean = true}, {mtTiny, 1}, dtBool, stNone, 1},
+      {{.EnableBoolean = true}, {mtTiny, 4}, dtInt8, stNone, 4},
+      {{.OptimizedBigInt = true}, {mtLongLong, 11}, dtInt32, stBigint, 11},
+      {{.OptimizedBigInt = true}, {mtLongLong, 12}, dtInt64, stBigint, 12},
+      {{.OptimizedBigInt = true}, {mtBit, 31}, dtInt32, stNone, 31},
+      {{.OptimizedBigInt = true}, {mtBit, 32}, dtInt64, stNone, 32},
+      {{.BinaryAsString = true}, binary40, dtAStr, stFixed, 40},
+      {{.FieldsAsString = true}, {mtDateTime, 19}, dtAStr, stNone, 19},
+      {{.FieldsAsString = true}, {mtBlob, 65535, kBinary, ffBinary}, dtBlob, stNormal, 65535},
+      {{.NumberFieldsAsString = true}, {mtLong, 3}, dtAStr, stInteger, 11},
+      {{.NumberFieldsAsString = true}, {mtDouble, 22}, dtAStr, stDouble, 34},
+      {{.NumberFieldsAsString = true}, {mtNewDecimal, 7, kBinary, 0, 2}, dtAStr, stNone, 7},
+      {{.NumberFieldsAsString = true}, binary40, dtBytes, stFixed, 40},
+      {{.LongStrings = false}, varchar256, dtMemo, stNone, 256},
+      {{.LongStrings = false}, {mtVarString, 1020, kUtf8}, dtAStr, stNone, 255},
+      {{.FlatBuffers = false}, varchar256, dtExtAStr, stNone, 256},
+      {{.FlatBuffers = false}, {mtVarString, 124, kUtf8}, dtAStr, stNone, 31},
+      {{.FlatBuffers = false}, {mtString, 0, kUtf8}, dtExtAStr, stFixed, 65530},
+      {{.FlatBuffers = false}, binary40, dtExtVarBytes, stExtBinary, 40},
+      {{.FlatBuffers = false}, {mtVarString, 40, kBinary, ffBinary}, dtExtVarBytes, stExtVarbinary, 40},
+  };
+  const TMyMapRules none;
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    const TMySQLFieldDesc field = Describe(c.Column, {.Rules = none, .Types = c.Options});
+    EXPECT_EQ(field.DataType, c.DataType);
+    EXPECT_EQ(field.SubDataType, c.SubDataType);
+    EXPECT_EQ(field.Length, c.Length);
+  }
+}
+
+TEST(ColumnTypes, FollowRulesForNamesBeforeOwnRulesForTypes) {
+  const TColumn time{mtTime, 10}, decimal{mtNewDecimal, 7, kBinary, 0, 2};
+  TMyMapRules shared, own;
+  const TFieldContext context{.Rules = shared, .OwnRules = &own};
+  shared.AddRule({dbTime, dtDateTime});
+  EXPECT_EQ(Describe(time, context).SubDataType, stTimeAsDateTime);
+  shared.AddRule({dbDecimal, dtFloat});
+  own.AddRule({dbDecimal, dtBCD});
+  EXPECT_EQ(Describe(decimal, context).DataType, dtBCD);
+  shared.AddRule({.DataType = dtAStr, .FieldName = "c"});
+  EXPECT_EQ(Describe(decimal, context).DataType, dtAStr);
+  own.AddRule({.DataType = dtFMTBCD, .FieldName = "c"});
+  EXPECT_EQ(Describe(decimal, context).DataType, dtFMTBCD);
+}

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "Base/Text.h"
+#include "Data/Bcd.h"
 
 namespace rynx {
 namespace {
@@ -33,12 +34,69 @@ uint16_t ScaleOf(const TMySqlFieldInfo& info, TDBType type) {
   }
 }
 
+bool IsAskedForAsText(const TMySQLFieldDesc& field, const TTypeOptions& options) {
+  if (options.FieldsAsString && !field.IsLargeObject()) return true;
+  return options.NumberFieldsAsString && field.DBType >= dbBit && field.DBType <= dbYear;
+}
+
 TDataType UsualType(const TMySQLFieldDesc& field, const TMySqlFieldInfo& info, const TFieldContext& context) {
+  constexpr uint32_t kShortestMemo = 256;
   // The longest texts and byte strings that an expression can give have no better type at the server.
-  const bool isLong = info.Table.empty() && info.Length == kLongestVarchar;
-  if (isLong && field.DBType == dbVarbinary) return dtBlob;
-  return MySQLTypeToDataType(isLong && field.DBType == dbVarchar ? dbText : field.DBType, field.Length,
-                             context.UseUnicode);
+  if (info.Table.empty() && info.Length == kLongestVarchar) {
+    if (field.DBType == dbVarbinary) return dtBlob;
+    if (field.DBType == dbVarchar) return context.UseUnicode ? dtWideMemo : dtMemo;
+  }
+  const TDataType type = IsAskedForAsText(field, context.Types)
+                             ? dtAStr
+                             : MySQLTypeToDataType(field.DBType, field.Length, context.UseUnicode, context.Types);
+  if (context.Types.LongStrings || field.Length < kShortestMemo) return type;
+  return type == dtAStr ? dtMemo : type == dtWStr ? dtWideMemo : type;
+}
+
+// The characters of the longest value, however wide the column is shown.
+uint32_t LengthAsText(const TMySQLFieldDesc& field, const TMySqlFieldInfo& info) {
+  constexpr struct {
+    TDBType First, Last;
+    uint32_t Length;
+  } kLengths[] = {{dbTinyint, dbTinyintUnsigned, 4},
+                  {dbSmallint, dbSmallintUnsigned, 6},
+                  {dbMediumint, dbMediumintUnsigned, 9},
+                  {dbInteger, dbIntegerUnsigned, 11},
+                  {dbBigint, dbBigintUnsigned, 20},
+                  {dbFloat, dbFloat, 24},
+                  {dbDouble, dbDouble, 34}};
+  for (const auto& row : kLengths)
+    if (field.DBType >= row.First && field.DBType <= row.Last) return row.Length;
+  return field.DBType == dbDecimal ? info.Length : field.Length;  // with sign and point
+}
+
+TSubDataType SubTypeOf(const TMySQLFieldDesc& field) {
+  if (field.DBType == dbTime && field.DataType == dtDateTime) return stTimeAsDateTime;
+  if (field.DBType == dbDatetime && field.DataType != dtSQLTimeStamp) return stNone;
+  return GetSubDataType(field.DBType, field.Length);
+}
+
+void MoveToHeap(TMySQLFieldDesc& field) {
+  constexpr uint32_t kShortestInHeap = 32;
+  if (field.Length > 0 && field.Length < kShortestInHeap) return;
+  if (field.DataType == dtAStr) field.DataType = dtExtAStr;
+  if (field.DataType == dtWStr) field.DataType = dtExtWStr;
+  if (field.DataType != dtBytes && field.DataType != dtVarBytes) return;
+  field.SubDataType = field.DataType == dtBytes ? stExtBinary : stExtVarbinary;
+  field.DataType = dtExtVarBytes;
+}
+
+void DetectFieldType(TMySQLFieldDesc& field, const TMySqlFieldInfo& info, const TFieldContext& context) {
+  const TFetchConverter* const converter = context.GetMapFetchConverter(field);
+  field.DataType = converter ? converter->InternalDataType : UsualType(field, info, context);
+  field.SubDataType = SubTypeOf(field);
+  field.Scale = ScaleOf(info, field.DBType);
+  field.Fixed = field.DBType == dbChar || field.DBType == dbBinary || field.DBType == dbEnum || field.DBType == dbSet;
+  if (!converter && context.Types.FieldsAsString) field.Fixed = false;
+  if (!context.Types.FlatBuffers) MoveToHeap(field);
+  if (IsTextDataType(field.DataType) && IsAskedForAsText(field, context.Types))
+    field.Length = LengthAsText(field, info);
+  if (field.DataType == dtFMTBCD) field.Length = std::min<uint32_t>(field.Length, TBcd::kMaxDigits);
 }
 
 // SHOW announces some texts as much shorter than they are. For its other short texts the length in bytes is taken as
@@ -61,17 +119,18 @@ TMySQLFieldDesc Describe(const TMySqlFieldInfo& info, const TFieldContext& conte
   field.ActualTable = info.OrgTable;
   field.Database = info.Database;
 
-  field.Length = LengthOf(info, context);
+  field.IsEncrypted = std::ranges::any_of(context.EncryptedFields, [&field](const std::string& name) {
+    return kelvorn::CompareNoCase(name, field.Name) == 0 || kelvorn::CompareNoCase(name, field.ActualName) == 0;
+  });
+
+  field.Length = field.DBLength = LengthOf(info, context);
+  field.DBScale = info.Scale;
   field.DBType = GetDBType(info.MyType, field.Length, info.Flags, info.CharsetNr);
-  field.DataType = context.Rules.Detect(field.Name, field.DBType, field.Length, info.Scale);
-  if (field.DataType == dtUnknown) field.DataType = UsualType(field, info, context);
-  field.SubDataType = GetSubDataType(field.DBType, field.Length);
-  field.Scale = ScaleOf(info, field.DBType);
+  DetectFieldType(field, info, context);
   if (context.IsShowStatement) field.Length = LengthInShow(field, info.Length);
-  if (field.Length == 0 && (field.DataType == dtAStr || field.DataType == dtWStr) && field.DBType != dbJSON)
+  if (field.Length == 0 && IsTextDataType(field.DataType) && field.DBType != dbJSON)
     field.Length = kUnknownTextLength;
 
-  field.Fixed = field.DBType == dbChar || field.DBType == dbBinary || field.DBType == dbEnum || field.DBType == dbSet;
   field.IsUnsigned = info.Flags & ffUnsigned;
   field.IsAutoIncrement = info.Flags & ffAutoIncrement;
   field.Nullable = !(info.Flags & ffNotNull);
@@ -84,7 +143,31 @@ TMySQLFieldDesc Describe(const TMySqlFieldInfo& info, const TFieldContext& conte
   return field;
 }
 
+// In the results of SHOW COLUMNS and DESCRIBE, the declaration of an ENUM may be longer than servers announce.
+void WidenTypeColumn(TMySQLFieldDescs& fields, const TTypeOptions& options) {
+  constexpr uint32_t kLeast = 256;
+  if (fields.size() < 2 || fields[0].Name != "Field" || fields[1].Name != "Type") return;
+  fields[1].Length = std::max(fields[1].Length, kLeast);
+  if (!options.LongStrings) fields[1].DataType = dtMemo;
+}
+
 }  // namespace
+
+const TMapRule* TFieldContext::GetMapRule(const TMySQLFieldDesc& field) const {
+  const TMapRule* rule = nullptr;
+  for (const TMyMapRules* rules : {OwnRules, &Rules})
+    if (rules && !rule) rule = rules->DetectFieldNameMapRule(field.Name, field.DBType, field.DBLength, field.DBScale);
+  for (const TMyMapRules* rules : {OwnRules, &Rules})
+    if (rules && !rule) rule = rules->DetectDBTypeMapRule(field.DBType, field.DBLength, field.DBScale);
+  return rule;
+}
+
+const TFetchConverter* TFieldContext::GetMapFetchConverter(const TMySQLFieldDesc& field) const {
+  const TMapRule* const rule = field.IsEncrypted ? nullptr : GetMapRule(field);
+  if (!rule) return nullptr;
+  return TMyMapRules::GetConverterManager().DetectFetchConverter(field.DBType, field.DBLength, field.DBScale,
+                                                                 rule->DataType);
+}
 
 bool TMySQLFieldDesc::IsLargeObject() const {
   const TDBTypeInfo* type = FindTypeInfo(DBType);
@@ -104,6 +187,7 @@ TMySQLFieldDescs DescribeFields(const TMySqlFieldInfos& infos, const TFieldConte
     fields.push_back(Describe(info, context));
     fields.back().ActualFieldNo = static_cast<int>(fields.size() - 1);
   }
+  if (context.IsShowStatement) WidenTypeColumn(fields, context.Types);
 
   std::vector<TFieldDesc*> pointers;
   for (TMySQLFieldDesc& field : fields) pointers.push_back(&field);

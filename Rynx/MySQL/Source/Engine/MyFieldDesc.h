@@ -1,6 +1,7 @@
 // The columns of a result as the driver sees them.
 #pragma once
 
+#include <span>
 #include <string>
 #include <vector>
 
@@ -17,6 +18,8 @@ struct TMySQLFieldDesc : TFieldDesc {
 
   TDBType DBType = dbUnknown;
   TSubDataType SubDataType = stNone;
+  uint32_t DBLength = 0;  // the column's own, whatever type holds it
+  uint16_t DBScale = 0;
 
   bool IsUnsigned = false;
   bool IsBinary = false;
@@ -35,11 +38,22 @@ using TMySQLFieldDescs = std::vector<TMySQLFieldDesc>;
 
 // What the descriptions depend on besides the server's own.
 struct TFieldContext {
-  const TMyMapRules& Rules;
+  const TMyMapRules& Rules;      // the connection's
   bool UseUnicode = false;       // texts are held in UTF-16
   int MaxCharacterBytes = 4;     // of the connection's character set
   bool IsShowStatement = false;  // SHOW describes some of its texts too short
   bool FlagsOnUpdate = true;     // servers before 5.1.23 do not say which TIMESTAMP they set on an update
+  TTypeOptions Types = {};
+  bool NullForZeroDelphiDate = false;  // see TReadOptions
+
+  // A record set adds these.
+  const TMyMapRules* OwnRules = nullptr;
+  std::span<const std::string> EncryptedFields = {};
+
+  // Rules for its name go before those for its type, and among each the own ones first. Null when none fits.
+  const TMapRule* GetMapRule(const TMySQLFieldDesc& field) const;
+  // What holds the column's values for that rule; null when it keeps its usual type.
+  const TFetchConverter* GetMapFetchConverter(const TMySQLFieldDesc& field) const;
 };
 
 TMySQLFieldDescs DescribeFields(const TMySqlFieldInfos& infos, const TFieldContext& context);

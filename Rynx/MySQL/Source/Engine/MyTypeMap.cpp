@@ -1,6 +1,7 @@
 #include "Engine/MyTypeMap.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "Base/Errors.h"
 #include "Base/Text.h"
@@ -55,6 +56,17 @@ TDBType LargeObjectType(uint32_t length, bool binary) {
   if (length <= 0xFFFF) return binary ? dbBlob : dbText;
   if (length <= 0xFFFFFF) return binary ? dbMediumBlob : dbMediumText;
   return binary ? dbLongBlob : dbLongText;
+}
+
+std::optional<TDataType> ExceptionalType(TDBType type, uint32_t length, const TTypeOptions& options) {
+  constexpr uint32_t kMaxNumericDigits = 38, kInt32Bits = 31, kInt32Width = 11;
+  if (type == dbDecimal && length > kMaxNumericDigits) return dtAStr;
+  if (options.EnableBoolean && (type == dbTinyint || type == dbTinyintUnsigned) && length == 1) return dtBool;
+  if (options.OptimizedBigInt && type == dbBit && length <= kInt32Bits) return dtInt32;
+  if (options.OptimizedBigInt && (type == dbBigint || type == dbBigintUnsigned) && length <= kInt32Width)
+    return dtInt32;
+  if (options.BinaryAsString && (type == dbBinary || type == dbVarbinary)) return dtAStr;
+  return std::nullopt;
 }
 
 }  // namespace
@@ -132,11 +144,10 @@ const TDBTypeInfo* FindTypeInfo(std::string_view name, uint16_t provider) {
   return found == std::end(kDBTypes) ? nullptr : found;
 }
 
-TDataType MySQLTypeToDataType(TDBType type, uint32_t length, bool useUnicode) {
-  constexpr uint32_t kMaxNumericDigits = 38;
+TDataType MySQLTypeToDataType(TDBType type, uint32_t length, bool useUnicode, const TTypeOptions& options) {
   const TDBTypeInfo* const info = FindTypeInfo(type);
   if (!info) throw kelvorn::Exception(kelvorn::Format("Unknown MySQL datatype (%d)", static_cast<int>(type)));
-  const TDataType dataType = type == dbDecimal && length > kMaxNumericDigits ? dtAStr : info->DataType;
+  const TDataType dataType = ExceptionalType(type, length, options).value_or(info->DataType);
   if (useUnicode && dataType == dtAStr) return dtWStr;
   if (useUnicode && dataType == dtMemo) return dtWideMemo;
   return dataType;

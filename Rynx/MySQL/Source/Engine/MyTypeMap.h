@@ -67,8 +67,11 @@ enum TSubDataType : uint16_t {
   stBigintUnsigned = 14,
   stFloat = 15,
   stDouble = 16,
+  stTimeAsDateTime = 22,
   stDatetime = 23,
   stTimestamp = 24,
+  stExtBinary = 27,  // these two in dtExtVarBytes
+  stExtVarbinary = 28,
   stMediumint = 101,
   stMediumintUnsigned = 102,
   stYear4 = 103,
@@ -93,9 +96,20 @@ const TDBTypeInfo* FindTypeInfo(TDBType type);
 // The name in any letter case, with or without blanks around it. Provider 0 is any.
 const TDBTypeInfo* FindTypeInfo(std::string_view name, uint16_t provider = 0);
 
+// Wishes for the types of columns. Those that a mapping rule fits follow the rule.
+struct TTypeOptions {
+  bool EnableBoolean = false;         // TINYINT(1) is dtBool
+  bool OptimizedBigInt = false;       // narrow BIGINT and BIT columns are dtInt32
+  bool BinaryAsString = false;        // BINARY and VARBINARY are texts
+  bool FieldsAsString = false;        // all but large objects are
+  bool NumberFieldsAsString = false;  // numbers, dates and times are
+  bool LongStrings = true;            // else texts of 256 characters and more are memos
+  bool FlatBuffers = true;            // else strings of 32 and more, or of unknown length, have the types of the heap
+};
+
 // The type that holds the values of a column unless a rule says otherwise, and its subtype. The length is in
 // characters, for decimals in digits.
-TDataType MySQLTypeToDataType(TDBType type, uint32_t length, bool useUnicode);
+TDataType MySQLTypeToDataType(TDBType type, uint32_t length, bool useUnicode, const TTypeOptions& options = {});
 TSubDataType GetSubDataType(TDBType type, uint32_t length);
 
 }  // namespace rynx
