@@ -44,6 +44,7 @@ class TMySQLConnection {
     return SingleValue(sql, column, Timeout());
   }
   void SetTimeout(int seconds);
+  int Timeout() const { return timeout_; }
 
   // The current one, also after the application's own USE; empty when there is none.
   std::string Database();
@@ -61,6 +62,8 @@ class TMySQLConnection {
   // Before each statement of the application: answers whether a transaction begins with it.
   bool StartTransaction();
   bool InTransaction() const { return inTransaction_ && IsConnected(); }
+  // By the server's last status, which also knows of the application's own BEGIN.
+  bool IsServerInTransaction() const { return (api_->ServerStatus() & stInTransaction) != 0; }
   // Throws when the transaction was lost, with the connection or by an error that nobody read, and goes on doing so
   // until the rollback. The time-out is in seconds, 0 for none; when it passes, the outcome is unknown.
   void Commit(int timeout = 0);
@@ -89,7 +92,6 @@ class TMySQLConnection {
   using TTurn = std::unique_lock<std::timed_mutex>;
   using TAnswer = std::unique_ptr<TMySqlAnswer>;
 
-  int Timeout() const { return timeout_; }
   TTurn TakeTurn(TMySqlPatience patience);
   std::optional<std::string> SingleValue(std::string_view sql, size_t column, TMySqlPatience patience);
   void KeepDatabase(std::string name);

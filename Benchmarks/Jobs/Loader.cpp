@@ -1,0 +1,42 @@
+// The engine's loader, with the driver's parameter arrays as its yardstick: the same rows, in one transaction.
+#include "Compare.h"
+#include "Engine/MyLoader.h"
+#include "Support/TestServer.h"
+
+namespace {
+
+constexpr int kRows = 200'000;
+constexpr int kDifferentRows = 1000;
+
+void Load() {
+  const TTestServer& server = TestServer();
+  rynx::TMySQLSettings settings;
+  settings.Server = server.Host;
+  settings.Port = server.Port;
+  settings.Username = server.User;
+  settings.Password = server.Password;
+  settings.Database = "test";
+  rynx::TMySQLConnection connection;
+  connection.Connect(settings);
+  connection.Execute("CREATE OR REPLACE TABLE inserted (number INT, name VARCHAR(50))");
+  connection.Execute("BEGIN");
+
+  std::vector<rynx::Variant> names;
+  for (int i = 0; i < kDifferentRows; ++i) names.emplace_back("customer number " + std::to_string(i));
+  rynx::TMySQLLoader loader(connection);
+  loader.TableName = "inserted";
+  loader.CreateColumns();
+  loader.Prepare();
+  for (int i = 0; i < kRows; ++i) {
+    loader.PutColumnData(0, i + 1, i % kDifferentRows);
+    loader.PutColumnData(1, i + 1, names[i % kDifferentRows]);
+  }
+  loader.DoLoad();
+  loader.Finish();
+  connection.Execute("COMMIT");
+}
+
+const TJobs kJobs = {
+    {"loader", "200,000 rows by the loader, beside arrays", [] { JobNamed("arrays").Driver(); }, Load}};
+
+}  // namespace
