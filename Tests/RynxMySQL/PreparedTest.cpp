@@ -1,13 +1,15 @@
 // Statements prepared on a real server, their values in and out.
 #include <gtest/gtest.h>
 
-#include "Connect.h"
+#include "BackEnds.h"
 #include "Protocol/MySqlParams.h"
 
 using namespace rynx;
 
-TEST(Prepared, SendsEveryTypeOfValue) {
-  TConnection connection;
+FOR_EVERY_BACK_END(Prepared);
+
+TEST_P(Prepared, SendsEveryTypeOfValue) {
+  TMySQLAPI& connection = Connect();
   connection.Query(
       "CREATE TEMPORARY TABLE t (n INT, a TINYINT, b SMALLINT UNSIGNED, c INT, d BIGINT UNSIGNED, e DOUBLE, f TEXT, "
       "g DATE, h TIME, i DATETIME(6), j TEXT)",
@@ -41,8 +43,8 @@ TEST(Prepared, SendsEveryTypeOfValue) {
   EXPECT_EQ(RowsOf(connection, "SELECT n, j FROM t"), "0| 1|NULL 2|");
 }
 
-TEST(Prepared, ReturnsTheRowsThatAQueryDoes) {
-  TConnection connection;
+TEST_P(Prepared, ReturnsTheRowsThatAQueryDoes) {
+  TMySQLAPI& connection = Connect();
   connection.Query(
       "CREATE TEMPORARY TABLE t (a TINYINT, b TINYINT UNSIGNED, c SMALLINT, d MEDIUMINT, e INT UNSIGNED, f BIGINT, "
       "g BIGINT UNSIGNED, h FLOAT, i DOUBLE, j DOUBLE(8, 3), k DECIMAL(5, 2), l YEAR, m DATE, n DATETIME, "
@@ -62,8 +64,8 @@ TEST(Prepared, ReturnsTheRowsThatAQueryDoes) {
   EXPECT_EQ(Rows(*answer), asText);
 }
 
-TEST(Prepared, SendsTypesAgainThatNeverReachedTheServer) {
-  TConnection connection;
+TEST_P(Prepared, SendsTypesAgainThatNeverReachedTheServer) {
+  TMySQLAPI& connection = Connect();
   const auto select = connection.Prepare("SELECT ?", 0);
   TMySqlParams integer, real;
   integer.AddInteger<int64_t>(5);
@@ -74,8 +76,8 @@ TEST(Prepared, SendsTypesAgainThatNeverReachedTheServer) {
   EXPECT_EQ(Rows(*select->Execute(real, 0)), "1.5");
 }
 
-TEST(Prepared, WantsAValueForEveryMarker) {
-  TConnection connection;
+TEST_P(Prepared, WantsAValueForEveryMarker) {
+  TMySQLAPI& connection = Connect();
   const auto select = connection.Prepare("SELECT ? /*!, ? */", 0);
   TMySqlParams params;
   params.AddText(std::string(256, 'x'));  // could pass for two values
@@ -84,8 +86,8 @@ TEST(Prepared, WantsAValueForEveryMarker) {
   EXPECT_TRUE(select->Execute(params, 0)->Fetch());
 }
 
-TEST(Prepared, EndsWithItsObject) {
-  TConnection connection;
+TEST_P(Prepared, EndsWithItsObject) {
+  TMySQLAPI& connection = Connect();
   const auto count = [&] { return RowsOf(connection, "SHOW SESSION STATUS LIKE 'Com_stmt_close'"); };
   const auto reading = connection.Query("SELECT seq FROM seq_1_to_5", 0);
   connection.Prepare("SELECT 1", 0);
@@ -93,4 +95,50 @@ TEST(Prepared, EndsWithItsObject) {
   EXPECT_EQ(ErrorOf([&] { connection.Prepare("SELEC", 0); }), 1064);
   EXPECT_EQ(count(), "Com_stmt_close|1");
   EXPECT_EQ(Rows(*reading), "1 2 3 4 5");
+}
+
+TEST_P(Prepared, ReturnsLongValuesAndTheRowsOfAChange) {
+  TMySQLAPI& connection = Connect();
+  connection.Query("CREATE TEMPORARY TABLE t (n INT)", 0);
+  const auto insert = connection.Prepare("INSERT INTO t VALUES (1), (70000), (0), (500) RETURNING REPEAT('x', n)", 0);
+  EXPECT_TRUE(Rows(*insert->Execute({}, 0)) == "x " + std::string(70000, 'x') + "  " + std::string(500, 'x'));
+}
+
+TEST_P(Prepared, WalksTheResultsOfACall) {
+  TMySQLAPI& connection = Connect();
+  connection.Query(
+      "CREATE OR REPLACE PROCEDURE prepared_call(a BLOB, b DECIMAL(30, 2)) "
+      "BEGIN SELECT HEX(a); SELECT b, 2; SELECT nothing; END",
+      0);
+  const auto call = connection.Prepare("CALL prepared_call(?, ?)", 0);
+  TMySqlParams params;
+  params.AddBytes({"\xFF\0\x80", 3});
+  params.AddDecimal("12345678901234567890.12");
+  for (int round = 0; round < 2; ++round) {
+    const auto answer = call->Execute(params, 0);
+    EXPECT_EQ(Rows(*answer), "FF0080");
+    EXPECT_TRUE(answer->NextResult());
+    EXPECT_EQ(Rows(*answer), "12345678901234567890.12|2");
+    EXPECT_EQ(ErrorOf([&] { answer->NextResult(); }), 1054);
+  }
+  connection.Query("DROP PROCEDURE prepared_call", 0);
+}
+
+TEST_P(Prepared, TakesAValueInPieces) {
+  TMySQLAPI& connection = Connect();
+  const auto select = connection.Prepare("SELECT ?, ?, ?", 0);
+  TMySqlParams params;
+  params.AddText("before");
+  params.AddLongData(mtVarString);
+  params.AddInteger<int32_t>(7);
+  EXPECT_EQ(ErrorOf([&] { select->SendLongData(3, "x", 0); }), 2033);
+  EXPECT_EQ(ErrorOf([&] { select->Execute(params, 0); }), 2030);  // the server would take the 7 for the text
+
+  select->SendLongData(1, "never used", 0);
+  const std::atomic<bool> isCancelled = true;
+  EXPECT_EQ(ErrorOf([&] { select->Execute(params, {0, &isCancelled}); }), kInterrupted);
+  for (int round = 0; round < 2; ++round) {
+    for (const char* piece : {"one ", "", "two"}) select->SendLongData(1, piece, 0);
+    EXPECT_EQ(Rows(*select->Execute(params, 0)), "before|one two|7");
+  }
 }

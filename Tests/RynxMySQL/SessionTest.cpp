@@ -1,12 +1,14 @@
-// Statements and their answers on a real server.
+// Statements and their answers on a real server, through every back end.
 #include <gtest/gtest.h>
+#include <sys/wait.h>
 
 #include <atomic>
 #include <chrono>
 #include <fstream>
 #include <thread>
 
-#include "Connect.h"
+#include "BackEnds.h"
+#include "Support/MessageOf.h"
 
 using namespace rynx;
 
@@ -17,6 +19,7 @@ constexpr int kLost = 2013;
 
 // Endless for our purposes: a server sends it for minutes.
 constexpr auto kHugeResult = "SELECT a.seq, REPEAT('x', 100) FROM seq_1_to_100000 a, seq_1_to_100000 b";
+constexpr auto kHasAllRows = "The embedded server has all rows before it hands out the first";
 
 double SecondsOf(const std::function<void()>& step) {
   const auto start = std::chrono::steady_clock::now();
@@ -26,13 +29,16 @@ double SecondsOf(const std::function<void()>& step) {
 
 }  // namespace
 
-TEST(Session, DescribesColumnsAndCounts) {
-  TConnection connection;
+FOR_EVERY_BACK_END(Session);
+
+TEST_P(Session, DescribesColumnsAndCounts) {
+  TMySQLAPI& connection = Connect();
   connection.Query("CREATE TEMPORARY TABLE t (id INT UNSIGNED AUTO_INCREMENT PRIMARY KEY, name VARCHAR(10))", 0);
   const auto insert = connection.Query("INSERT INTO t (name) VALUES ('a'), (NULL), ('')", 0);
   EXPECT_TRUE(insert->Fields().empty());
   EXPECT_EQ(insert->AffectedRows(), 3u);
   EXPECT_EQ(insert->InsertId(), 1u);
+  EXPECT_EQ(insert->Info(), "Records: 3  Duplicates: 0  Warnings: 0");
   // Rows that match count, changed or not.
   EXPECT_EQ(connection.Query("UPDATE t SET name = 'a'", 0)->AffectedRows(), 3u);
 
@@ -50,15 +56,17 @@ TEST(Session, DescribesColumnsAndCounts) {
   EXPECT_FALSE(answer->Fetch());
 }
 
-TEST(Session, KeepsLongAndEmptyValues) {
-  TConnection().Query("SET GLOBAL max_allowed_packet = 1 << 26", 0);
-  auto options = ServerOptions();
+TEST_P(Session, KeepsLongAndEmptyValues) {
+  Connect().Query("SET GLOBAL max_allowed_packet = 1 << 26", 0);
+  auto options = Options();
   for (const bool compress : {false, true}) {
     options.Compress = compress;
-    TConnection connection(options);
+    TMySQLAPI& connection = Connect(options);
     EXPECT_EQ(RowsOf(connection, "SELECT '', NULL, REPEAT('y', 300) = REPEAT('y', 300)"), "|NULL|1");
     // The last two make the statement and then the row fill a packet to its last byte, so that an empty one follows.
     for (const size_t size : {250, 251, 65536, 0xFFFFFF - 10, 0xFFFFFF - 4}) {
+      // With compression the client library loses its connection over such a row, whoever calls it.
+      if (compress && GetParam() == beClient && size == 0xFFFFFF - 4) continue;
       const std::string text(size, 'z');
       const auto answer = connection.Query("SELECT '" + text + "'", 0);
       ASSERT_TRUE(answer->Fetch()) << size;
@@ -68,8 +76,8 @@ TEST(Session, KeepsLongAndEmptyValues) {
   }
 }
 
-TEST(Session, WalksAllResultsAndEndsAtAnError) {
-  TConnection connection;
+TEST_P(Session, WalksAllResultsAndEndsAtAnError) {
+  TMySQLAPI& connection = Connect();
   const auto answer = connection.Query("SELECT 1 UNION SELECT 2; DO 1; SELECT 3; SELECT nothing; SELECT 4", 0);
   EXPECT_TRUE(answer->MoreResults());
   EXPECT_TRUE(answer->Fetch());  // the second row is never asked for
@@ -83,14 +91,14 @@ TEST(Session, WalksAllResultsAndEndsAtAnError) {
   EXPECT_EQ(RowsOf(connection, "SELECT 5"), "5");
 }
 
-TEST(Session, RunsEveryStatementOfAnAbandonedText) {
-  TConnection connection;
+TEST_P(Session, RunsEveryStatementOfAnAbandonedText) {
+  TMySQLAPI& connection = Connect();
   connection.Query("SELECT seq, REPEAT('x', 1000) FROM seq_1_to_10000; SET @after = 7", 0)->Fetch();
   EXPECT_EQ(RowsOf(connection, "SELECT @after"), "7");
 }
 
-TEST(Session, SpoolsWhatIsInTheWay) {
-  TConnection connection;
+TEST_P(Session, SpoolsWhatIsInTheWay) {
+  TMySQLAPI& connection = Connect();
   const auto outer = connection.Query("SELECT seq, IF(seq < 5, 'low', 'high') FROM seq_1_to_8; SELECT 'next'", 0);
   ASSERT_TRUE(outer->Fetch());
   const std::string_view current = outer->Row()[1].Text();
@@ -104,16 +112,17 @@ TEST(Session, SpoolsWhatIsInTheWay) {
   EXPECT_FALSE(outer->NextResult());
 }
 
-TEST(Session, DeliversASpooledErrorToItsOwner) {
-  TConnection connection;
+TEST_P(Session, DeliversASpooledErrorToItsOwner) {
+  TMySQLAPI& connection = Connect();
   const auto answer = connection.Query("SELECT 1; SELECT nothing", 0);
   EXPECT_EQ(RowsOf(connection, "SELECT 2"), "2");
   EXPECT_EQ(Rows(*answer), "1");
   EXPECT_EQ(ErrorOf([&] { answer->NextResult(); }), 1054);
 }
 
-TEST(Session, InterruptsALargeResultThatNobodyReads) {
-  TConnection connection;
+TEST_P(Session, InterruptsALargeResultThatNobodyReads) {
+  if (IsEmbedded()) GTEST_SKIP() << kHasAllRows;
+  TMySQLAPI& connection = Connect();
   const auto open = [&](const char* sql) {
     auto answer = connection.Query(sql, 0);
     answer->AllowInterruptionIf([] { return true; });
@@ -128,8 +137,8 @@ TEST(Session, InterruptsALargeResultThatNobodyReads) {
   EXPECT_EQ(RowsOf(connection, "SELECT 1"), "1");
 }
 
-TEST(Session, GivesUpAStatementWhoseTimeHasPassed) {
-  TConnection connection;
+TEST_P(Session, GivesUpAStatementWhoseTimeHasPassed) {
+  TMySQLAPI& connection = Connect();
   connection.Query("SET @kept = 'kept'", 0);
   for (const auto* sql : {"SELECT SLEEP(20)", "DO SLEEP(20)", "SELECT 1; SELECT SLEEP(20)"}) {
     bool isTimeout = false;
@@ -140,10 +149,10 @@ TEST(Session, GivesUpAStatementWhoseTimeHasPassed) {
   }
 }
 
-TEST(Session, ClosesWhenItCannotInterrupt) {
-  auto options = ServerOptions();
+TEST_P(Session, ClosesWhenItCannotInterrupt) {
+  auto options = Options();
   options.Interrupt = nullptr;
-  TConnection connection(options);
+  TMySQLAPI& connection = Connect(options);
   EXPECT_EQ(ErrorOf([&] { connection.Query("SELECT SLEEP(5)", 1); }), kLost);
   EXPECT_FALSE(connection.Connected());
   EXPECT_EQ(ErrorOf([&] { connection.Query("SELECT 1", 0); }), kGone);
@@ -151,8 +160,9 @@ TEST(Session, ClosesWhenItCannotInterrupt) {
   EXPECT_EQ(RowsOf(connection, "SELECT 1"), "1");
 }
 
-TEST(Session, TellsThatTheServerWentAway) {
-  TConnection connection, killer;
+TEST_P(Session, TellsThatTheServerWentAway) {
+  if (IsEmbedded()) GTEST_SKIP() << kHasAllRows;
+  TMySQLAPI &connection = Connect(), &killer = Connect();
   const auto answer = connection.Query(kHugeResult, 0);
   killer.Query("KILL " + std::to_string(connection.ThreadId()), 0);
   EXPECT_EQ(ErrorOf([&] {
@@ -163,8 +173,61 @@ TEST(Session, TellsThatTheServerWentAway) {
   EXPECT_EQ(ErrorOf([&] { connection.Ping(); }), kGone);
 }
 
-TEST(Session, ServesSeveralThreads) {
-  TConnection connection;
+TEST_P(Session, KillsAnotherConnection) {
+  TMySQLAPI &connection = Connect(), &killer = Connect();
+  EXPECT_TRUE(connection.Alive());
+  EXPECT_EQ(ErrorOf([&] { killer.Kill(INT32_MAX); }), 1094);
+  killer.Kill(connection.ThreadId());
+  if (IsEmbedded()) {  // which has no link to close
+    EXPECT_NE(ErrorOf([&] { connection.Query("SELECT 1", 0); }), 0);
+  }
+  while (connection.Alive()) std::this_thread::yield();
+  EXPECT_EQ(ErrorOf([&] { connection.Query("SELECT 1", 0); }), kGone);
+  EXPECT_EQ(killer.Statistics().substr(0, 8), IsEmbedded() ? "" : "Uptime: ");
+}
+
+TEST_P(Session, IsCancelledAndGoesOn) {
+  TMySQLAPI &connection = Connect(), &watcher = Connect();
+  connection.Query("SET @kept = 'kept'", 0);
+  std::atomic<bool> mark = false;
+  const std::jthread canceller([&] {
+    const std::string state = "SELECT state FROM information_schema.processlist WHERE id = ";
+    while (RowsOf(watcher, state + std::to_string(connection.ThreadId())) != "User sleep") std::this_thread::yield();
+    connection.Cancel(mark);
+  });
+  EXPECT_EQ(ErrorOf([&] { connection.Query("SELECT SLEEP(100)", {0, &mark}); }), kInterrupted);
+  EXPECT_EQ(RowsOf(connection, "SELECT @kept"), "kept");
+}
+
+TEST_P(Session, ReportsErrorsInWhatIsNotRead) {
+  TMySQLAPI& connection = Connect();
+  connection.Query("BEGIN", 0);
+  EXPECT_EQ(MessageOf([&] { connection.Query("SELECT 1; SELECT * FROM nothing", 0)->Close(); }),
+            "#42S02Table 'test.nothing' doesn't exist");
+  EXPECT_FALSE(connection.TakeUnnoticedRollback());
+  // Like the loser of a deadlock, this statement fails and takes the transaction with it.
+  connection.Query("SELECT 1; BEGIN NOT ATOMIC ROLLBACK; SIGNAL SQLSTATE '40001' SET MESSAGE_TEXT = 'lost'; END", 0);
+  connection.Ping();
+  EXPECT_EQ(connection.TakeUnnoticedRollback(), "#40001lost");
+}
+
+TEST_P(Session, IsLeftAloneByAForkedChild) {
+  TMySQLAPI& connection = Connect();
+  connection.Query("SET @kept = 'kept'", 0);
+  const pid_t child = fork();
+  if (child == 0) {
+    const int error = ErrorOf([&] { connection.Query("SET @kept = 'changed'", 0); });
+    connection.Close();
+    _exit(error != kGone);
+  }
+  int status = -1;
+  waitpid(child, &status, 0);
+  EXPECT_EQ(status, 0);
+  EXPECT_EQ(RowsOf(connection, "SELECT @kept"), "kept");
+}
+
+TEST_P(Session, ServesSeveralThreads) {
+  TMySQLAPI& connection = Connect();
   std::atomic<int> wrong = 0;
   std::vector<std::thread> threads;
   for (int i = 0; i < 4; ++i) {
@@ -181,8 +244,8 @@ TEST(Session, ServesSeveralThreads) {
   EXPECT_EQ(wrong, 0);
 }
 
-TEST(Session, FollowsTheServersState) {
-  TConnection connection;
+TEST_P(Session, FollowsTheServersState) {
+  TMySQLAPI& connection = Connect();
   EXPECT_EQ(connection.ServerStatus() & (stInTransaction | stAutocommit | stNoBackslashEscapes), stAutocommit);
   connection.Query("SET sql_mode = CONCAT(@@sql_mode, ',NO_BACKSLASH_ESCAPES'); BEGIN", 0)->NextResult();
   EXPECT_EQ(connection.ServerStatus() & (stInTransaction | stNoBackslashEscapes),
@@ -193,20 +256,21 @@ TEST(Session, FollowsTheServersState) {
   EXPECT_EQ(RowsOf(connection, "SELECT DATABASE()"), "information_schema");
 }
 
-TEST(Session, LoadsLocalFiles) {
-  const std::string path = testing::TempDir() + "it's local.txt";
+TEST_P(Session, LoadsLocalFiles) {
+  const std::string start = testing::TempDir() + testing::PrintToString(GetParam());
+  const std::string path = start + "it's local.txt";
   const std::string line(99, 'q');
   std::ofstream(path) << [&] {
     std::string content;
     for (int i = 0; i < 3000; ++i) content += line + "\n";
     return content;
   }();
-  const std::string odd = testing::TempDir() + "back\\slash.txt";
+  const std::string odd = start + "back\\slash.txt";
   std::ofstream(odd) << "one line";
-  auto options = ServerOptions();
+  auto options = Options();
   for (const bool compress : {false, true}) {
     options.Compress = compress;
-    TConnection connection(options);
+    TMySQLAPI& connection = Connect(options);
     connection.Query("CREATE TEMPORARY TABLE t (a VARCHAR(100))", 0);
     const std::string load = "LOAD /* -- ' */ DATA local INFILE \"" + path + "\" INTO TABLE t";
     EXPECT_EQ(connection.Query(load, 0)->AffectedRows(), 3000u);
@@ -219,7 +283,8 @@ TEST(Session, LoadsLocalFiles) {
     connection.Query("SET sql_mode = 'NO_BACKSLASH_ESCAPES'", 0);
     EXPECT_EQ(connection.Query("LOAD DATA LOCAL INFILE '" + odd + "' INTO TABLE t", 0)->AffectedRows(), 1u);
 
-    EXPECT_EQ(ErrorOf([&] { connection.Query("LOAD DATA LOCAL INFILE '/no/such' INTO TABLE t; SELECT 1", 0); }), 2);
+    EXPECT_EQ(ErrorOf([&] { connection.Query("LOAD DATA LOCAL INFILE '/no/such' INTO TABLE t; SELECT 1", 0); }),
+              IsEmbedded() ? 1290 : 2);  // the embedded server opens files itself
     EXPECT_EQ(RowsOf(connection, "SELECT 2"), "2");
   }
 }

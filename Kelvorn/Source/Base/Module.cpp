@@ -23,7 +23,9 @@ std::string GetOwnModuleFolder() {
   return path.substr(0, path.rfind('/') + 1);
 }
 
-TSharedLibrary::TSharedLibrary(const std::string& name) : handle_(dlopen(name.c_str(), RTLD_NOW)) {}
+TSharedLibrary::TSharedLibrary(const std::string& name) : handle_(dlopen(name.c_str(), RTLD_NOW)) {
+  if (!handle_) loadError_ = dlerror();
+}
 
 void* TSharedLibrary::FindSymbol(const char* name) const {
   return handle_ ? dlsym(handle_, name) : nullptr;

@@ -16,6 +16,8 @@ class TSharedLibrary {
   explicit TSharedLibrary(const std::string& name);
 
   bool IsLoaded() const { return handle_ != nullptr; }
+  // Why not, in the words of the system.
+  const std::string& LoadError() const { return loadError_; }
   // Null when the library or the function is missing.
   template <class TFunction>
   TFunction* Find(const char* name) const {
@@ -26,6 +28,7 @@ class TSharedLibrary {
   void* FindSymbol(const char* name) const;
 
   void* handle_;
+  std::string loadError_;
 };
 
 }  // namespace kelvorn

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "Base/Text.h"
+#include "Library/MySqlApiClient.h"
 
 namespace rynx {
 namespace {
@@ -26,8 +27,9 @@ std::string WithPlainPath(std::string_view param, std::string_view baseFolder) {
 }  // namespace
 
 std::unique_ptr<TMySQLAPI> SelectMySQLAPI(const TMySQLSettings& settings) {
-  if (settings.Embedded || !settings.Direct) throw EMySqlException(2046);
-  return std::make_unique<TMySQLAPIDirect>();
+  if (settings.Embedded) return std::make_unique<TMySQLAPIEmbedded>();
+  if (settings.Direct) return std::make_unique<TMySQLAPIDirect>();
+  return std::make_unique<TMySQLAPIClient>();
 }
 
 void SetEmbParams(TMySQLSettings& settings, std::string_view lines, std::string_view baseFolder) {

@@ -13,6 +13,11 @@ struct TRoutineOptions {
   bool EnableBoolean = false;  // TINYINT(1) is one
   bool UseUnicode = false;
   bool QuoteNames = false;
+
+  // With what the connection knows of its server.
+  static TRoutineOptions Of(const TMySQLConnection& connection) {
+    return {connection.Version(), connection.IsEmbedded()};
+  }
 };
 
 // The two texts are in the author's words.

@@ -17,6 +17,7 @@ struct TLogin {
   uint32_t ThreadId = 0;
   uint32_t Capabilities = 0;  // what both sides can do
   uint16_t Status = stAutocommit;
+  bool HasBinaryRows = true;  // in the answers of prepared statements
 };
 
 // The connect time-out is for all of it, however the server spends the time.

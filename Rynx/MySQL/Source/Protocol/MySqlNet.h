@@ -44,7 +44,12 @@ class TMySqlNet {
       Read(packet.Extend(length), length);
     } while (length == kMaxPayload);
   }
-  // The same, but an error packet is thrown.
+  // The same for the other side, where a command begins.
+  void ReceiveCommand(TPacketBuffer& packet) {
+    packetNumber_ = 0;
+    Receive(packet);
+  }
+  // As Receive, but an error packet is thrown.
   void ReceiveAnswer(TPacketBuffer& packet) {
     Receive(packet);
     if (packet.Kind() == kError) throw ServerError(packet);

@@ -38,6 +38,8 @@ TOkPacket ReadOk(const TPacketBuffer& packet, uint32_t capabilities) {
   if (capabilities & (capProtocol41 | capTransactions)) ok.Status = reader.Read<uint16_t>();
   if (capabilities & capProtocol41) ok.Warnings = reader.Read<uint16_t>();
   ok.Info = reader.ReadString();
+  // Most servers put its length in front.
+  if (!ok.Info.empty() && static_cast<uint8_t>(ok.Info[0]) == ok.Info.size() - 1) ok.Info.remove_prefix(1);
   return ok;
 }
 

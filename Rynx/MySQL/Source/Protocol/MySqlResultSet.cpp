@@ -90,7 +90,8 @@ auto TMySqlResultSet::Checked(TStep step) {
 std::unique_ptr<TMySqlAnswer> TMySqlResultSet::Open(std::shared_ptr<TMySqlSession> session, TServerCommand command,
                                                     std::string_view body, TMySqlPatience patience,
                                                     std::string_view head) {
-  std::unique_ptr<TMySqlResultSet> answer(new TMySqlResultSet(std::move(session), command == scExecute));
+  const bool isBinary = command == scExecute && session->Login().HasBinaryRows;
+  std::unique_ptr<TMySqlResultSet> answer(new TMySqlResultSet(std::move(session), isBinary));
   answer->stream_ = answer->session_->Start(command, body, patience, head);
   answer->Checked([&] {
     answer->ReadResult();

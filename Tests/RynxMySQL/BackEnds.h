@@ -1,0 +1,101 @@
+// For tests that hold every back end to the same promises.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+#include "Connect.h"
+#include "Engine/MyBackEnds.h"
+
+// The embedded server is never ended, and keeps what it has.
+extern "C" [[gnu::visibility("default")]] const char* __lsan_default_suppressions() {
+  return "leak:libmariadbd.so\n";
+}
+
+// The leak checker misjudges where a library that was opened by name has the variables of its threads, and crashes.
+extern "C" [[gnu::visibility("default")]] const char* __asan_default_options() {
+  return "intercept_tls_get_addr=0";
+}
+
+// The thread sanitizer sees the locks of the embedded server, but not its atomic operations.
+extern "C" [[gnu::visibility("default")]] const char* __tsan_default_suppressions() {
+  return "called_from_lib:libmariadbd.so\n";
+}
+
+enum TBackEnd { beDirect, beClient, beEmbedded };
+
+inline void PrintTo(TBackEnd backEnd, std::ostream* to) {
+  *to << std::array{"Direct", "Client", "Embedded"}[backEnd];
+}
+
+// Each test program has an embedded server of its own, on a new copy of the test server's first data folder.
+inline std::string EmbeddedParams() {
+  namespace fs = std::filesystem;
+  static const std::string params = [] {
+    const fs::path server = fs::path(TestServer().Certificates).parent_path();
+    const fs::path data = server / "embedded" / program_invocation_short_name;
+    fs::remove_all(data);
+    fs::create_directories(data / "test");
+    fs::create_directories(data / ".tmp");
+    fs::copy(server / "template", data, fs::copy_options::recursive);
+    constexpr auto kFixed = R"(--no-defaults
+--character-set-server=utf8mb4
+--innodb-log-file-size=8M
+--innodb-flush-log-at-trx-commit=0
+--max-allowed-packet=64M
+
+# The thread sanitizer takes stack, and leaves few addresses.
+--thread-stack=4M
+--loose-innodb-buffer-pool-size-max=128M
+)";
+    return kFixed + ("--datadir=" + data.string()) + "\n--tmpdir=" + (data / ".tmp").string();
+  }();
+  return params;
+}
+
+inline rynx::TMySQLSettings SettingsFor(TBackEnd backEnd) {
+  const TTestServer& server = TestServer();
+  rynx::TMySQLSettings settings;
+  settings.Server = server.Host;
+  settings.Port = server.Port;
+  settings.Username = server.User;
+  settings.Password = server.Password;
+  settings.Database = "test";
+  settings.Direct = backEnd == beDirect;
+  settings.Embedded = backEnd == beEmbedded;
+  if (settings.Embedded) rynx::SetEmbParams(settings, EmbeddedParams());
+  return settings;
+}
+
+class TBackEndTest : public testing::TestWithParam<TBackEnd> {
+ protected:
+  static bool IsEmbedded() { return GetParam() == beEmbedded; }
+
+  static rynx::TMySqlOptions Options() {
+    const rynx::TMySQLSettings settings = SettingsFor(GetParam());
+    rynx::TMySqlOptions options = ServerOptions();
+    options.EmbParams = settings.EmbParams;
+    options.Interrupt = [settings, options](uint32_t threadId) {
+      const auto side = rynx::SelectMySQLAPI(settings);
+      side->Connect(options);
+      side->KillQuery(threadId);
+    };
+    return options;
+  }
+
+  // It lasts until the test ends.
+  rynx::TMySQLAPI& Connect(const rynx::TMySqlOptions& options = Options()) {
+    rynx::TMySQLAPI& connection = *connections_.emplace_back(rynx::SelectMySQLAPI(SettingsFor(GetParam())));
+    connection.Connect(options);
+    return connection;
+  }
+
+ private:
+  std::vector<std::unique_ptr<rynx::TMySQLAPI>> connections_;
+};
+
+#define FOR_EVERY_BACK_END(suite)                                                    \
+  using suite = TBackEndTest;                                                        \
+  INSTANTIATE_TEST_SUITE_P(, suite, testing::Values(beDirect, beClient, beEmbedded), \
+                           testing::PrintToStringParamName())
