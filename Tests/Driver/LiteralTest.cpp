@@ -150,6 +150,12 @@ TEST(Literals, AreRefusedWhereTheQuotesAroundThemAreInDoubt) {
       {kModes[1], "", R"(SELECT 'a\', 'b?')", ", 666, ", "refused"},
       {"", kModes[1], R"(SELECT 'a\', ?, \'b')", ", 666, ", "refused"},
       {"", "", R"(SET sql_mode = 'NO_BACKSLASH_ESCAPES'; SELECT 'a\', 'b?')", ", 666, ", "refused"},
+      // Nor is anything in them taken for an escape clause or a name, with or without a value.
+      {"", "", R"(SELECT CONCAT('it\'s [a]', {fn LENGTH('b ')}))", "", "it's [a]1"},
+      {kModes[1], "", R"(SELECT CONCAT('a\', ' [b] {d 1}'))", "", "refused"},
+      {"", kModes[1], R"(SELECT 'it\'s [b]')", "", "refused"},
+      {"ANSI_QUOTES", "", R"(SELECT 1 AS "a\", 2 AS "b {d 1}")", "", "refused"},
+      {"", "", R"(DO 1; SELECT 'it\'s [a]')", "", "it's [a]"},
   };
   for (const auto& c : cases) {
     const TClient client;

@@ -7,9 +7,10 @@ namespace odbc {
 TODBCExecution::TODBCExecution(TODBCStatement& statement)
     : statement_(statement), command_(statement.Command()), batch_(command_) {}
 
-void TODBCExecution::SetSQL(rynx::TSQLParser parser, const rynx::TStatementText& scanned, bool isStoredProc) {
+void TODBCExecution::SetSQL(rynx::TSQLParser parser, const rynx::TStatementText& scanned, bool isRewritten,
+                            bool isStoredProc) {
   call_ = isStoredProc ? std::optional(TProcedureCall(parser)) : std::nullopt;
-  batch_.SetSQL(parser, scanned);
+  batch_.SetSQL(parser, scanned, isRewritten);
 }
 
 SQLRETURN TODBCExecution::Execute(bool mayPrepare) {

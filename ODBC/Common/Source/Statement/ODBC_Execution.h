@@ -14,7 +14,7 @@ class TODBCExecution {
   explicit TODBCExecution(TODBCStatement& statement);
 
   // The text must stay in place.
-  void SetSQL(rynx::TSQLParser parser, const rynx::TStatementText& scanned, bool isStoredProc);
+  void SetSQL(rynx::TSQLParser parser, const rynx::TStatementText& scanned, bool isRewritten, bool isStoredProc);
   bool IsProcedureCall() const { return call_.has_value(); }
 
   // Runs the text with the values of the bound parameters, for each of their sets. The server may be asked to prepare

@@ -51,6 +51,7 @@ std::optional<TTranslatedText> RewriteText(const TODBCConnection& connection, co
   TTranslatedText text = TranslateEscapes(macros);
   if (hasVirtualNames) text.SQL = RemoveVirtualCatalogAndSchema(text.SQL, kVirtualName);
   if (replacesCast) text.SQL = ReplaceCastVarchar(text.SQL, server.TableauCastVarcharReplacement);
+  if (text.SQL == parser.Text()) return std::nullopt;
   return text;
 }
 

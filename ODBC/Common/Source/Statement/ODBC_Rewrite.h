@@ -13,7 +13,7 @@ struct TTranslatedText {
 
 class TODBCConnection;
 
-// All that the connection's server needs. Nothing when the scan of the text says that it can stay as it is.
+// All that the connection's server needs. Nothing when the text stays as it is.
 std::optional<TTranslatedText> RewriteText(const TODBCConnection& connection, const rynx::TSQLParser& parser,
                                            const rynx::TStatementText& scanned);
 

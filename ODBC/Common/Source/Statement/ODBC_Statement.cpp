@@ -41,7 +41,7 @@ void TODBCStatement::SetSQL(std::string sql) {
   }
   constexpr size_t kMostParameters = 65535;  // that ODBC has numbers for
   if (text_.Markers.size() > kMostParameters) throw EODBCError(ss42000, "A statement has 65535 parameters at most");
-  execution_.SetSQL(parser, text_, translated && translated->IsStoredProc);
+  execution_.SetSQL(parser, text_, translated.has_value(), translated && translated->IsStoredProc);
   // What is bound stays, also through texts that have fewer parameters.
   if (ipd_.Count() < ParameterCount()) ipd_.SetCount(ParameterCount());
   state_ = ssSqlParsed;

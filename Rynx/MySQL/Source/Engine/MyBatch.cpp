@@ -43,10 +43,11 @@ struct TWireWriter {
 
 }  // namespace
 
-void TMyBatch::SetSQL(TSQLParser parser, const TStatementText& scanned) {
+void TMyBatch::SetSQL(TSQLParser parser, const TStatementText& scanned, bool isRewritten) {
   prepared_.reset();
   parser_ = parser;
   isOneStatement_ = !scanned.HasSeveralStatements;
+  isRewritten_ = isRewritten;
   shape_ = TShape::Single;
   head_ = {};
   part_ = parser.Text();
@@ -74,16 +75,18 @@ void TMyBatch::Start(size_t sets, bool prepare) {
     // The server may refuse to prepare what it can run. If it cannot, it will say so again.
     if (!e.IsServerError()) throw;
   }
-  if (!prepared_) CheckReading();
+  if (isRewritten_ || (!prepared_ && !markers_.empty())) CheckReading();
 }
 
 // Where the server sees the quotes end elsewhere than we do, a value would be written into the middle of a text, and
-// its own quotes would turn it inside out. The first of several statements can change the mode for the others.
+// its own quotes would turn it inside out; or what was rewritten has been part of a text. The first of several
+// statements can change the mode for the others.
 void TMyBatch::CheckReading() {
-  if (markers_.empty() || ReadsAlikeInEveryMode(parser_)) return;
+  if (ReadsAlikeInEveryMode(parser_)) return;
   if (isOneStatement_ && ReadsAlike(parser_, command_.AskEscapeRules())) return;
   throw kelvorn::Exception(
-      "The parameters of this statement cannot be found safely: it has a backslash before a quote, whose meaning "
+      std::string(isRewritten_ ? "The escape clauses" : "The parameters") +
+      " of this statement cannot be found safely: it has a backslash before a quote, whose meaning "
       "depends on sql_mode. Double the quote instead");
 }
 

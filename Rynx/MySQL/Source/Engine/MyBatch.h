@@ -17,7 +17,8 @@ class TMyBatch {
   explicit TMyBatch(TMySQLCommand& command) : command_(command) {}
 
   // The text must stay in place. What the server has prepared for the one before is given up.
-  void SetSQL(TSQLParser parser, const TStatementText& scanned);
+  // One that is rewritten is not the application's own, and is right only if its quotes were read as the server does.
+  void SetSQL(TSQLParser parser, const TStatementText& scanned, bool isRewritten = false);
 
   // Begins a new execution with that many sets. The server prepares the statement when that is asked for and
   // possible; else the values are written into the text, unless it is not certain where its quotes end.
@@ -53,6 +54,7 @@ class TMyBatch {
   TMySQLCommand& command_;
   TSQLParser parser_{{}};  // as the markers were found
   bool isOneStatement_ = true;
+  bool isRewritten_ = false;
   TShape shape_ = TShape::Single;
   std::string_view head_;  // what precedes the part that is repeated for each set
   std::string_view part_;
