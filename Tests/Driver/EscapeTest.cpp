@@ -7,6 +7,7 @@ TEST(Escapes, MeanWhatODBCSays) {
   const TClient client;
   const std::pair<std::string, std::string> cases[] = {
       {"{fn LENGTH('é  ')}", "1"},
+      {"5--{fn LENGTH('ab')} + {fn ABS(1--/**/2)}", "10"},
       {"{fn UCASE({fn CHAR(97)})}", "A"},
       {"{fn CONVERT('12.5', SQL_DECIMAL)}", "12.5000"},
       {"{fn CONVERT({fn CONVERT(12345, SQL_VARCHAR(2))}, SQL_INTEGER)} + 1", "13"},

@@ -73,11 +73,17 @@ const TSQLToken& ReadSignificant(TSQLParser& parser) {
   return parser.Token();
 }
 
+// Right behind two minus signs a blank would begin a comment.
+void AppendBlank(std::string& text) {
+  if (text.ends_with("--")) text.insert(text.size() - 1, 1, ' ');
+  text += ' ';
+}
+
 }  // namespace
 
 void ReplaceBrace(std::string& text, std::string_view translation) {
   text.pop_back();
-  if (!text.empty() && std::string_view(" \t\r\n(,").find(text.back()) == text.npos) text += ' ';
+  if (!text.empty() && std::string_view(" \t\r\n(,").find(text.back()) == text.npos) AppendBlank(text);
   text += translation;
 }
 
@@ -90,7 +96,10 @@ bool TODBCMacros::CopyNext(std::string& text) {
   if (!parser_.GetNext()) return false;
   const TSQLToken& token = Token();
   if (token.Is("[") && CopyBracketedName(text)) return isAfterValue_ = true;
-  text += token.Kind == tkComment && depth_ > 0 ? " " : token.Text;
+  if (token.Kind == tkComment && depth_ > 0)
+    AppendBlank(text);
+  else
+    text += token.Text;
   isAfterValue_ = token.Kind == tkWord     ? parser_.Code() == lxIdentifier
                   : token.Kind == tkSymbol ? token.Is("]")
                                            : token.Kind != tkBlank && token.Kind != tkComment;
