@@ -92,3 +92,14 @@ TEST_F(AConnection, FollowsTheDatabaseOfTheSession) {
   SQLSetConnectAttr(Connection.Handle(), SQL_ATTR_CURRENT_CATALOG, Text("mysql"), SQL_NTS);
   EXPECT_EQ(Connection.Engine.SingleValue("SELECT DATABASE()"), "mysql");
 }
+
+TEST_F(AConnection, HasNothingToRunAfterATextThatWasRefused) {
+  ASSERT_EQ(Connect(""), SQL_SUCCESS);
+  SQLHSTMT statement;
+  SQLAllocHandle(SQL_HANDLE_STMT, Connection.Handle(), &statement);
+  ASSERT_EQ(SQLPrepare(statement, Text("SELECT 'the text before'"), SQL_NTS), SQL_SUCCESS);
+  ASSERT_EQ(SQLPrepare(statement, Text("{d " + std::string(1000, '{')), SQL_NTS), SQL_ERROR);
+  SQLFreeStmt(statement, SQL_CLOSE);
+  EXPECT_EQ(SQLExecute(statement), SQL_ERROR);
+  EXPECT_EQ(TODBCObject::Find<TODBCStatement>(statement)->Diagnostics().MostSevere(), ssHY010);
+}

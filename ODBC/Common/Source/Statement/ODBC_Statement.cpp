@@ -31,7 +31,17 @@ TODBCConnection& TODBCStatement::Connection() const {
 void TODBCStatement::SetSQL(std::string sql) {
   Close();
   state_ = ssInactive;
-  sql_ = kelvorn::Trim(sql);
+  try {
+    sql_ = kelvorn::Trim(sql);
+    ReadSQL();
+  } catch (...) {
+    sql_.clear();  // or closing the statement would make it one that can be run
+    throw;
+  }
+  state_ = ssSqlParsed;
+}
+
+void TODBCStatement::ReadSQL() {
   rynx::TSQLParser parser(sql_, !Connection().Engine.NoBackslashEscapes());
   text_ = rynx::ScanStatement(parser);
   std::optional<TTranslatedText> translated = RewriteText(Connection(), parser, text_);
@@ -44,7 +54,6 @@ void TODBCStatement::SetSQL(std::string sql) {
   execution_.SetSQL(parser, text_, translated.has_value(), translated && translated->IsStoredProc);
   // What is bound stays, also through texts that have fewer parameters.
   if (ipd_.Count() < ParameterCount()) ipd_.SetCount(ParameterCount());
-  state_ = ssSqlParsed;
 }
 
 void TODBCStatement::ResetParameters() {

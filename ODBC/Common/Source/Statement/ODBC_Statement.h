@@ -124,6 +124,7 @@ class TODBCStatement : public TODBCObject {
   bool MetadataId;
 
  private:
+  void ReadSQL();
   rynx::TFieldContext FieldContext() const;
   // Whether the text is one query, and nothing else.
   bool IsQuery() const;
