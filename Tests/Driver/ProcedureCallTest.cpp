@@ -131,7 +131,8 @@ TEST_F(ProcedureCall, MayStandAmongOtherStatements) {
   Bind(3, SQL_PARAM_INPUT, SQL_C_SLONG, SQL_INTEGER, &input, 0, nullptr);
   for (const std::string end : {"", ";", " -- why", "; # why"}) {
     Text[0] = Number = 0;
-    Statement.Execute("DO 1; {call [among]({d '2024-01-31'},,?)}; {? = call twice(?)}; SELECT 2" + end);
+    Statement.Execute("DO 1; {call [among]({d '2024-01-31'},,?)}; {? = call twice(CASE WHEN 1 THEN?END)}; SELECT 2" +
+                      end);
     EXPECT_EQ(Statement.Rows(), TTextRows{{"2"}});
     EXPECT_EQ(SQLMoreResults(Statement.Handle()), SQL_NO_DATA) << end;
     EXPECT_STREQ(Text, "2024-01-31!");

@@ -35,7 +35,7 @@ std::string TProcedureCall::SQL(const TIPDescriptors& parameters, std::span<cons
     call.append(sql_, start, marker.Position - start);
     start = marker.Position + 1;
     if (!isOutput) {
-      literals.Append(call, values[number - 1]);
+      literals.AppendBefore(sql_.substr(start), call, values[number - 1]);
       continue;
     }
     call += variable + ' ';

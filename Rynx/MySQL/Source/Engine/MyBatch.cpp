@@ -2,18 +2,12 @@
 
 #include <algorithm>
 
-#include "Base/Text.h"
-
 namespace rynx {
 namespace {
 
 constexpr size_t kMostMarkers = 65535;  // that a prepared statement can have
 constexpr size_t kMostBytes = 1 << 20;  // any server takes a few times that
 constexpr size_t kMostKept = 4 * kMostBytes;
-
-bool IsWord(char c) {
-  return kelvorn::IsDigit(c) || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || c == '_';
-}
 
 size_t SizeOf(std::span<const TParamValue> values) {
   constexpr size_t kFixed = 16;
@@ -138,17 +132,11 @@ TMyLiterals TMyBatch::LiteralsFor(std::span<const TParamValue> values) {
 
 void TMyBatch::AppendText(std::span<const TParamValue> values) {
   const TMyLiterals literals = LiteralsFor(values);
-  // A marker may touch the words beside it, a literal may not.
-  const auto separate = [&](size_t at) {
-    if (at < part_.size() && IsWord(part_[at])) text_ += ' ';
-  };
   size_t start = 0;
   for (size_t i = 0; i < markers_.size(); ++i) {
     text_.append(part_, start, markers_[i] - start);
-    separate(markers_[i] - 1);
-    literals.Append(text_, values[i]);
     start = markers_[i] + 1;
-    separate(start);
+    literals.AppendBefore(part_.substr(start), text_, values[i]);
   }
   text_.append(part_, start);
 }

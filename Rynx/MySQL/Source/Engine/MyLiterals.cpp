@@ -8,6 +8,10 @@
 namespace rynx {
 namespace {
 
+bool IsWord(char c) {
+  return kelvorn::IsDigit(c) || (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z') || c == '_';
+}
+
 template <class T>
 void AppendNumber(std::string& sql, T number) {
   char text[32];
@@ -120,6 +124,12 @@ void TMyLiterals::Append(std::string& sql, const TParamValue& value) const {
     }
   };
   std::visit(TWriter{*this, sql}, value);
+}
+
+void TMyLiterals::AppendBefore(std::string_view rest, std::string& sql, const TParamValue& value) const {
+  if (!sql.empty() && IsWord(sql.back())) sql += ' ';
+  Append(sql, value);
+  if (!rest.empty() && IsWord(rest.front())) sql += ' ';
 }
 
 }  // namespace rynx

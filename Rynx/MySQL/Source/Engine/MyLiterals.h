@@ -40,6 +40,8 @@ class TMyLiterals {
   static bool NeedsEscapes(const TParamValue& value);
 
   void Append(std::string& sql, const TParamValue& value) const;
+  // In the place of a marker, which may touch the words beside it as a literal may not. The rest is not appended.
+  void AppendBefore(std::string_view rest, std::string& sql, const TParamValue& value) const;
 
  private:
   explicit TMyLiterals(bool hasEscapes) : hasEscapes_(hasEscapes) {}
