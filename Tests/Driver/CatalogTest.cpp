@@ -234,6 +234,15 @@ TEST_F(Catalog, TakesEveryNameAsAName) {
   client.Run("DROP DATABASE `odd'.``\\`");
 }
 
+TEST_F(Catalog, FindsNamesThatTheCharacterSetCannotHold) {
+  for (const char* sql : {"CREATE OR REPLACE DATABASE far", "CREATE TABLE far.`日本` (a INT)",
+                          "CREATE TABLE far.`??` (b INT)", "CREATE TABLE far.`日\\本` (c INT)"})
+    client.Run(sql);
+  const TClient narrow("Character Set=latin1");
+  EXPECT_EQ(Show(TCatalog(narrow).Columns("far", "日本"), {3, 4}), "日本|a");
+  EXPECT_EQ(Show(TCatalog(narrow).Tables("far", "日\\\\_"), {3}), "日\\本");
+}
+
 TEST_F(Catalog, TellsWildcardsFromCharacters) {
   client.Run("CREATE OR REPLACE TABLE test.catalog_wild (a_b INT, axb INT, `a%b` INT, `a!b` INT, `a\\b` INT)");
   for (const auto& [pattern, expected] : {std::pair("a_b", "a_b axb a%b a!b a\\b"),

@@ -20,11 +20,11 @@ void TODBCCatalogQuery::AddWhere(std::string& where, const TFilter& filter) cons
   if (filter.Operator == coLike && filter.Value == "%") return;
   const std::string name(filter.Name);
   if (MetadataID || filter.Operator == coAnyCase)
-    return rynx::AddCondition(where, "UPPER(" + name + ") = " + Literal(kelvorn::UpperCase(filter.Value)));
-  if (filter.Operator == coEqual) return rynx::AddCondition(where, name + " = " + Literal(filter.Value));
+    return rynx::AddCondition(where, "UPPER(" + name + ") = " + NameLiteral(kelvorn::UpperCase(filter.Value)));
+  if (filter.Operator == coEqual) return rynx::AddCondition(where, name + " = " + NameLiteral(filter.Value));
   const TPattern pattern(filter.Value);
-  rynx::AddCondition(where, pattern.HasWildcards ? name + " LIKE " + Literal(pattern.Like) + " ESCAPE '!'"
-                                                 : name + " = " + Literal(pattern.Name));
+  rynx::AddCondition(where, pattern.HasWildcards ? name + " LIKE " + NameLiteral(pattern.Like) + " ESCAPE '!'"
+                                                 : name + " = " + NameLiteral(pattern.Name));
 }
 
 std::string TODBCCatalogQuery::Where(std::initializer_list<TFilter> filters) const {

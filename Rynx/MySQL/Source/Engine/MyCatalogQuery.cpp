@@ -67,6 +67,14 @@ std::string TMyCatalogQuery::Literal(std::string_view text) const {
   return sql;
 }
 
+std::string TMyCatalogQuery::NameLiteral(std::string_view name) const {
+  // The oldest servers know no character sets.
+  if (kelvorn::CountCharacters(name) == name.size()) return Literal(name);
+  std::string sql;
+  command_.Literals().AppendName(sql, name);
+  return sql;
+}
+
 std::string FromDatabase(std::string_view database) {
   return database.empty() ? "" : " FROM " + QuoteName(database);
 }

@@ -40,6 +40,8 @@ class TMyCatalogQuery {
   // All rows of the answer. A server's error with one of these numbers means that there are none.
   TCatalogRows Ask(std::string_view sql, std::span<const int32_t> tolerated = {});
   std::string Literal(std::string_view text) const;
+  // To compare names with, whatever the connection's character set is. SHOW does not take it.
+  std::string NameLiteral(std::string_view name) const;
 
  private:
   TMySQLCommand& command_;

@@ -42,6 +42,8 @@ class TMyLiterals {
   void Append(std::string& sql, const TParamValue& value) const;
   // In the place of a marker, which may touch the words beside it as a literal may not. The rest is not appended.
   void AppendBefore(std::string_view rest, std::string& sql, const TParamValue& value) const;
+  // As a text in the set of the server's names, which the connection's set may have no room for.
+  void AppendName(std::string& sql, std::string_view name) const { AppendString(sql, "_utf8", name); }
 
  private:
   explicit TMyLiterals(bool hasEscapes) : hasEscapes_(hasEscapes) {}
