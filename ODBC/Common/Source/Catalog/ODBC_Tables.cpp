@@ -37,8 +37,9 @@ TCatalogResult TODBCMetaData::SQLTables(const TCatalogArguments& arguments, cons
   const std::vector<std::string> wanted = ParseQuotedList(types.value_or(""));
   const std::string_view list = wanted.empty() || wanted[0] == "%" ? kTableTypes : *types;
   return Build(mkTables, arguments, [&](const TNames& names) {
-    // Without a database information_schema would only have no rows; SHOW has the server say what is missing.
-    const bool isShown = IsOldServer() || CatalogOrDatabase(names).empty();
+    // Without a database information_schema would only have no rows; SHOW has the server say what is missing. A
+    // plain name is just not found: some applications ask for one to learn whether the connection lives.
+    const bool isShown = IsOldServer() || (CatalogOrDatabase(names).empty() && TPattern(names.Name).HasWildcards);
     return isShown ? GetOldTables(names, list) : GetTables(names, list);
   });
 }
