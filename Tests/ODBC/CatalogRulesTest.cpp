@@ -234,6 +234,32 @@ TEST_F(CatalogRules, AServerMayLackCatalogsAndProcedures) {
   EXPECT_EQ(Show(catalog.Tables("rules", "t")), "");
 }
 
+TEST_F(CatalogRules, TheInformationTypesTellWhichObjectsThereAre) {
+  const std::pair<TODBCCapabilities, std::string> cases[] = {
+      {{}, "31|0|1|0|Y|.|database||Y|procedure|"},
+      {{.IsCatalogSupported = false, .IsSchemaSupported = true, .IsProceduresSupported = false},
+       "0|29|0|1|N|||schema|N||"},
+      {{.IsCatalogSupported = false, .IsVirtualCatalogRequired = true, .IsVirtualSchemaRequired = true},
+       "31|31|0|0|Y|.|database|schema|Y|procedure|"},
+  };
+  for (const auto& [capabilities, expected] : cases) {
+    connection.Capabilities = capabilities;
+    std::string answers;
+    for (const SQLUSMALLINT type : {SQL_CATALOG_USAGE, SQL_SCHEMA_USAGE, SQL_CATALOG_LOCATION, SQL_DROP_SCHEMA}) {
+      SQLUINTEGER number = 0;
+      EXPECT_EQ(SQLGetInfo(client.Handle(), type, &number, 0, nullptr), SQL_SUCCESS);
+      answers += std::to_string(number) + '|';
+    }
+    for (const SQLUSMALLINT type : {SQL_CATALOG_NAME, SQL_CATALOG_NAME_SEPARATOR, SQL_CATALOG_TERM, SQL_SCHEMA_TERM,
+                                    SQL_PROCEDURES, SQL_PROCEDURE_TERM}) {
+      char text[20] = "?";
+      SQLGetInfo(client.Handle(), type, text, sizeof text, nullptr);
+      answers.append(text) += '|';
+    }
+    EXPECT_EQ(answers, expected);
+  }
+}
+
 TEST_F(CatalogRules, ForeignKeysCanBeKeptBack) {
   const TClient other("Database=rules");
   TODBCSettings settings = ConnectionOf(other).Settings();

@@ -73,8 +73,6 @@ constexpr TNumberInfo kNumbers[] = {
     {SQL_NULL_COLLATION, 2, SQL_NC_LOW},
     {SQL_ALTER_TABLE, 4, 0x13E8},
     {SQL_GROUP_BY, 2, SQL_GB_NO_RELATION},
-    {SQL_SCHEMA_USAGE, 4, 0},
-    {SQL_CATALOG_USAGE, 4, 31},
     {SQL_QUOTED_IDENTIFIER_CASE, 2, SQL_IC_SENSITIVE},
     {SQL_SUBQUERIES, 4, 31},
     {SQL_UNION, 4, 3},
@@ -92,7 +90,6 @@ constexpr TNumberInfo kNumbers[] = {
     {SQL_TIMEDATE_ADD_INTERVALS, 4, 0},
     {SQL_TIMEDATE_DIFF_INTERVALS, 4, 0},
     {SQL_MAX_BINARY_LITERAL_LEN, 4, 0},
-    {SQL_CATALOG_LOCATION, 2, SQL_CL_START},
     {SQL_OJ_CAPABILITIES, 4, 0x7B},
     {SQL_ACTIVE_ENVIRONMENTS, 2, 0},
     {SQL_ALTER_DOMAIN, 4, 0},
@@ -117,7 +114,6 @@ constexpr TNumberInfo kNumbers[] = {
     {SQL_DROP_CHARACTER_SET, 4, 0},
     {SQL_DROP_COLLATION, 4, 0},
     {SQL_DROP_DOMAIN, 4, 0},
-    {SQL_DROP_SCHEMA, 4, 0},
     {SQL_DROP_TABLE, 4, 7},
     {SQL_DROP_TRANSLATION, 4, 0},
     {SQL_DROP_VIEW, 4, 7},
@@ -181,17 +177,12 @@ constexpr TTextInfo kTexts[] = {
     {SQL_DBMS_NAME, "MySQL"},
     {SQL_ACCESSIBLE_TABLES, "Y"},
     {SQL_ACCESSIBLE_PROCEDURES, "Y"},
-    {SQL_PROCEDURES, "Y"},
     {SQL_DATA_SOURCE_READ_ONLY, "N"},
     {SQL_EXPRESSIONS_IN_ORDERBY, "Y"},
     {SQL_IDENTIFIER_QUOTE_CHAR, "`"},
     {SQL_MULT_RESULT_SETS, "Y"},
     {SQL_MULTIPLE_ACTIVE_TXN, "Y"},
     {SQL_OUTER_JOINS, "Y"},
-    {SQL_SCHEMA_TERM, ""},
-    {SQL_PROCEDURE_TERM, "procedure"},
-    {SQL_CATALOG_NAME_SEPARATOR, "."},
-    {SQL_CATALOG_TERM, "database"},
     {SQL_TABLE_TERM, "table"},
     {SQL_INTEGRITY, "Y"},
     {SQL_DRIVER_ODBC_VER, "03.51"},
@@ -205,8 +196,34 @@ constexpr TTextInfo kTexts[] = {
     {SQL_DM_VER, "03.51"},
     {SQL_XOPEN_CLI_YEAR, "1992"},
     {SQL_DESCRIBE_PARAMETER, "N"},
-    {SQL_CATALOG_NAME, "Y"},
 };
+
+// What follows from the kinds of objects that the server has, or is said to have.
+struct TObjectInfos {
+  TNumberInfo Numbers[4];
+  TTextInfo Texts[6];
+};
+TObjectInfos ObjectInfosOf(const TODBCCapabilities& server) {
+  const bool hasCatalogs = server.IsCatalogSupported || server.IsVirtualCatalogRequired;
+  const bool hasSchemas = server.IsSchemaSupported || server.IsVirtualSchemaRequired;
+  const bool hasProcedures = server.IsProceduresSupported;
+  const SQLUINTEGER usage = SQL_CU_DML_STATEMENTS | SQL_CU_TABLE_DEFINITION | SQL_CU_INDEX_DEFINITION |
+                            SQL_CU_PRIVILEGE_DEFINITION | (hasProcedures ? SQL_CU_PROCEDURE_INVOCATION : 0);
+  return {{
+              {SQL_CATALOG_USAGE, 4, hasCatalogs ? usage : 0},
+              {SQL_SCHEMA_USAGE, 4, hasSchemas ? usage : 0},
+              {SQL_CATALOG_LOCATION, 2, server.IsCatalogSupported ? SQLUINTEGER{SQL_CL_START} : 0},
+              {SQL_DROP_SCHEMA, 4, server.IsSchemaSupported ? SQLUINTEGER{SQL_DS_DROP_SCHEMA} : 0},
+          },
+          {
+              {SQL_CATALOG_NAME, hasCatalogs ? "Y" : "N"},
+              {SQL_CATALOG_NAME_SEPARATOR, hasCatalogs ? "." : ""},
+              {SQL_CATALOG_TERM, hasCatalogs ? "database" : ""},
+              {SQL_SCHEMA_TERM, hasSchemas ? "schema" : ""},
+              {SQL_PROCEDURES, hasProcedures ? "Y" : "N"},
+              {SQL_PROCEDURE_TERM, hasProcedures ? "procedure" : ""},
+          }};
+}
 
 std::string ServerVersion(TODBCConnection& connection) {
   const rynx::TMySQLVersion& version = connection.Engine.Version();
@@ -248,22 +265,23 @@ constexpr TConnectionInfo kConnectionTexts[] = {
     {SQL_COLLATION_SEQ, [](TODBCConnection& connection) { return Ask(connection, "SELECT COLLATION('')", ""); }},
 };
 
-template <class TRows>
-auto Find(const TRows& rows, SQLUSMALLINT type) {
-  const auto found =
-      std::find_if(std::begin(rows), std::end(rows), [&](const auto& row) { return row.Type == type; });
-  return found == std::end(rows) ? nullptr : found;
+template <class TRow>
+const TRow* Find(SQLUSMALLINT type, std::initializer_list<std::span<const TRow>> tables) {
+  for (const std::span<const TRow> rows : tables)
+    if (const auto found = std::ranges::find(rows, type, &TRow::Type); found != rows.end()) return &*found;
+  return nullptr;
 }
 
 SQLRETURN GetInfo(SQLHDBC handle, SQLUSMALLINT type, SQLPOINTER value, TTextOut text, SQLSMALLINT* length) {
   return Call<TODBCConnection>(handle, [&](TODBCConnection& connection) {
     connection.DetectClient(type);
-    if (const TNumberInfo* number = Find(kNumbers, type)) {
+    const TObjectInfos objects = ObjectInfosOf(connection.Capabilities);
+    if (const auto* number = Find<TNumberInfo>(type, {kNumbers, objects.Numbers})) {
       Answer(length, number->Size);
       if (value) std::copy_n(reinterpret_cast<const char*>(&number->Value), number->Size, static_cast<char*>(value));
-    } else if (const TTextInfo* fixed = Find(kTexts, type)) {
+    } else if (const auto* fixed = Find<TTextInfo>(type, {kTexts, objects.Texts})) {
       connection.Diagnostics().Check(text.Write(fixed->Value, length));
-    } else if (const TConnectionInfo* own = Find(kConnectionTexts, type)) {
+    } else if (const auto* own = Find<TConnectionInfo>(type, {kConnectionTexts})) {
       connection.Diagnostics().Check(text.Write(own->Value(connection), length));
     } else {
       throw EODBCError(ssHYC00);
