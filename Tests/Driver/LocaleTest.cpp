@@ -40,17 +40,45 @@ TTextRows Everything() {
   return rows;
 }
 
-TEST(Locale, OfTheHostProgramChangesNothing) {
+bool MakeLocale(const std::string& name) {
   const std::string folder = testing::TempDir() + "locales";
   setenv("LOCPATH", folder.c_str(), 1);
+  const std::string make =
+      "mkdir -p " + folder + " && localedef -i " + name + " -f UTF-8 " + folder + "/" + name + ".UTF-8";
+  return std::system(make.c_str()) == 0;
+}
+
+TEST(Locale, OfTheHostProgramChangesNothing) {
   const TTextRows expected = Everything();
   // A decimal comma, and an "i" whose capital is another letter.
   for (const std::string name : {"de_DE", "tr_TR"}) {
-    const std::string make =
-        "mkdir -p " + folder + " && localedef -i " + name + " -f UTF-8 " + folder + "/" + name + ".UTF-8";
-    ASSERT_EQ(std::system(make.c_str()), 0);
+    ASSERT_TRUE(MakeLocale(name));
     ASSERT_TRUE(std::setlocale(LC_ALL, (name + ".UTF-8").c_str()));
     EXPECT_EQ(Everything(), expected) << name;
+  }
+}
+
+TEST(Locale, OfTheUserCountsWhereTheKeywordsAskForIt) {
+  ASSERT_TRUE(MakeLocale("de_DE"));
+  setenv("LC_ALL", "de_DE.UTF-8", 1);
+  const struct {
+    std::string Keywords, Number, Date;
+  } cases[] = {
+      {"", "1234.5", "2024-02-01"},
+      {"RegionalNumberSettings=True", "1234,5", "2024-02-01"},
+      {"RegionalDateTimeSettings=True", "1234.5", "01.02.2024"},
+  };
+  for (auto [keywords, number, date] : cases) {
+    const TClient client(keywords);
+    EXPECT_EQ(client.Ask("SELECT 1234.5, 1234.5e0, DATE'2024-02-01', TIMESTAMP'2024-02-01 13:00:00', '1.5'"),
+              (TTextRows{{number, number, date, date + " 13:00:00", "1.5"}}));
+    const TStatement statement(client);
+    SQLBindParameter(statement.Handle(), 1, SQL_PARAM_INPUT, SQL_C_CHAR, SQL_DECIMAL, 9, 1, number.data(), 0,
+                     nullptr);
+    SQLBindParameter(statement.Handle(), 2, SQL_PARAM_INPUT, SQL_C_CHAR, SQL_TYPE_DATE, 10, 0, date.data(), 0,
+                     nullptr);
+    statement.Execute("SELECT CONCAT(?, ' ', ?)");
+    EXPECT_EQ(statement.Rows(), TTextRows{{"1234.5 2024-02-01"}}) << keywords;
   }
 }
 

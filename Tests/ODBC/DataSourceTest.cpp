@@ -40,6 +40,8 @@ TEST_F(DataSource, StoredKeywordsComeFirst) {
   EXPECT_EQ(Read("uid=bob;dsn=Bare;DSN=Sales;SAVEFILE=f;PWD={x}}y}"),
             "DSN=Sales|Description=Umsätze|Server=db1|UID=alice|PWD=a;b}c|Port=3307|uid=bob|PWD=x}y|");
   EXPECT_EQ(Read("DSN=Bare"), "DSN=Bare|");
+  EXPECT_EQ(Read("FILEDSN=Bare;SAVEFILE=f;Port=1"), "FILEDSN=Bare|Port=1|");
+  EXPECT_EQ(Read("FILEDSN=Sales;DSN=Bare"), "DSN=Bare|");
   EXPECT_EQ(Read("DRIVER={MySQL};SAVEFILE=f;DSN="), "DRIVER=MySQL|SAVEFILE=f|DSN=|");
 }
 

@@ -31,6 +31,7 @@ class Installation : public testing::Test {
     for (const char* name : {"user.ini", "odbc.ini"}) std::ofstream(folder_ / name);
   }
 
+  static std::string PathOf(const char* name) { return folder_ / name; }
   static std::string File(const char* name = "user.ini") {
     return (std::ostringstream() << std::ifstream(folder_ / name).rdbuf()).str();
   }

@@ -19,6 +19,14 @@ TEST_F(Installation, MakesADataSourceThatWorksInIsql) {
   EXPECT_EQ(system(("echo 'SELECT 6 * 7' | " + WithSanitizer("isql -b -d, shop") + " | grep -qx 42").c_str()), 0);
 }
 
+TEST_F(Installation, SavesAConnectionInAFileWithoutItsPassword) {
+  const std::string path = PathOf("saved.dsn"), password = ";PWD=" + TestServer().Password;
+  ASSERT_EQ(Connect(WithoutPassword() + password + ";SAVEFILE=" + path, SQL_DRIVER_NOPROMPT).Code, SQL_SUCCESS);
+  EXPECT_EQ(File("saved.dsn").find(TestServer().Password), std::string::npos);
+  EXPECT_EQ(Connect("FILEDSN=" + path, SQL_DRIVER_NOPROMPT).State, "08001");
+  EXPECT_EQ(Connect("FILEDSN=" + path + password, SQL_DRIVER_NOPROMPT).Code, SQL_SUCCESS);
+}
+
 TEST_F(Installation, ChangesOnlyWhatIsNamed) {
   ASSERT_EQ(Configure(ODBC_ADD_DSN, "DSN=changed;Host=a;Port=1;Trace=Yes;Database=\"{x}\";Description=é;UID=me"), 0u);
   ASSERT_EQ(Configure(ODBC_CONFIG_DSN, "DSN=changed;Server=b;Port=;PWD=\"s;\""), 0u);
