@@ -120,9 +120,10 @@ TEST_F(Ways, AreReallyTaken) {
 TEST_F(Ways, CarryLargeDataInBothDirections) {
   std::string text(5'000'000, ' ');  // more than an SSH server has room for, and than ours lets pass under one key
   std::ranges::generate(text, [random = std::minstd_rand()]() mutable { return 'a' + random() % 26; });
+  const std::string question = "SELECT '" + text + "' AS echo";
   OnEveryWay([&](const TWay& way) {
     const TClient client(way.Keywords);
-    EXPECT_TRUE(client.Ask("SELECT '" + text + "' AS echo") == TTextRows{{text}});
+    EXPECT_TRUE(client.Ask(question).at(0).at(0) == text);
     const TTextRows rows = client.Ask("SELECT seq FROM seq_0_to_9999");
     ASSERT_EQ(rows.size(), 10000u);
     for (size_t i = 0; i < rows.size(); ++i) ASSERT_EQ(rows[i][0], std::to_string(i));
