@@ -68,6 +68,10 @@ TEST(Proxy, Socks5) {
       {login, "10.0.0.7", {{"\5\2\0\2"s, "\5\2"s}, {"\1\2me\6secret", "\1\1"}}, "Socks access denided"},
       {plain, "10.0.0.7", {{"\5\1\0"s, "\5\0"s}, {connect, "\5\2\0\1"s}}, "Socks access denided [2]"},
       {plain, "10.0.0.7", {{"\5\1\0"s, "\5\0"s}, {connect, "\5\0\0\x9"s}}, "Unknown Socks address type [9]"},
+      {Options(svSocks5, "me", std::string(256, 's')),
+       "10.0.0.7",
+       {{"\5\2\0\2"s, "\5\2"s}},
+       "The password is too long for a Socks proxy"},
       {plain, "10.0.0.7", {{"\5\1\0"s, "\5"}}, "The connection was closed during the proxy negotiation"},
   };
   for (const auto& c : cases) EXPECT_EQ(Play(c.exchanges, c.options, c.host), c.result);
@@ -78,6 +82,7 @@ TEST(Proxy, Socks4) {
   const std::string request = "\4\1\x0c\xea\x0a\0\0\7me\0"s;
   EXPECT_EQ(Play({{request, "\0\x5a\0\0\0\0\0\0hi"s}}, options, "10.0.0.7"), "hi");
   EXPECT_EQ(Play({{request, "\0\x5b\0\0\0\0\0\0"s}}, options, "10.0.0.7"), "Socks access denided");
+  EXPECT_EQ(Play({}, options, "a00:7::"), "A Socks4 proxy does not lead to an IPv6 address");
 }
 
 TEST(Proxy, Http) {

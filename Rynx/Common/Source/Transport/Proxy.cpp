@@ -53,8 +53,8 @@ std::string ReceiveWithLength(TZnVio& vio) {
   return Receive(vio, static_cast<uint8_t>(Receive(vio, 1)[0]));
 }
 
-std::string WithLength(const std::string& text) {
-  if (text.size() > 255) throw SocketException("Too long for a Socks proxy: " + text.substr(0, 20) + "...");
+std::string WithLength(const std::string& text, const char* what) {
+  if (text.size() > 255) throw SocketException(Format("The %s is too long for a Socks proxy", what));
   return static_cast<char>(text.size()) + text;
 }
 
@@ -71,13 +71,16 @@ std::optional<TSocksRequest> ReceiveSocks5Address(TZnVio& vio, char type) {
 }
 
 void AskSocks4(TZnVio& vio, const TProxyOptions& proxy, const std::string& host, int32_t port) {
-  Send(vio, "\4\1" + PortBytes(port) + AddressBytes(host, ivIPv4) + proxy.Username + '\0');
+  const std::string address = AddressBytes(host, ivIPv4);
+  if (address.size() != 4) throw SocketException("A Socks4 proxy does not lead to an IPv6 address");
+  Send(vio, "\4\1" + PortBytes(port) + address + proxy.Username + '\0');
   if (Receive(vio, 8)[1] != kGranted) throw SocketException(kDenied);
 }
 
 std::string Socks5Address(const TProxyOptions& proxy, const std::string& host, TIPVersion version) {
   in_addr dotted;
-  if (!proxy.ResolveDNS && inet_pton(AF_INET, host.c_str(), &dotted) != 1) return kName + WithLength(host);
+  if (!proxy.ResolveDNS && inet_pton(AF_INET, host.c_str(), &dotted) != 1)
+    return kName + WithLength(host, "host name");
   const std::string address = AddressBytes(host, version);
   return (address.size() == 4 ? kIPv4 : kIPv6) + address;
 }
@@ -88,7 +91,7 @@ void AskSocks5(TZnVio& vio, const TProxyOptions& proxy, const std::string& host,
   const std::string chosen = Receive(vio, 2);
   if (chosen[0] != 5 || chosen[1] == '\xFF') throw SocketException(kDenied);
   if (chosen[1] == 2) {
-    Send(vio, '\1' + WithLength(proxy.Username) + WithLength(proxy.Password));
+    Send(vio, '\1' + WithLength(proxy.Username, "user name") + WithLength(proxy.Password, "password"));
     if (Receive(vio, 2)[1] != 0) throw SocketException(kDenied);
   }
 
