@@ -265,6 +265,34 @@ TEST(Tls, ResumesSessionsAndAgreesOnNewKeys) {
   }
 }
 
+// A server that resumes a session shows no certificate.
+TEST(Tls, ASessionIsWorthNoMoreThanTheCertificateThatItBeganWith) {
+  TSSLOptions anotherName = Believing("ca");
+  anotherName.IdentityDNSName = "bank.test";
+  const std::pair<TSSLOptions, std::string> cases[] = {
+      {Believing("ca"), "resumed"},
+      {anotherName, ErrorText(seInvalidSubjectName)},
+      {Believing("system"), ErrorText(seCertNotTrusted)},
+  };
+  for (const int version : {TLS1_2_VERSION, TLS1_3_VERSION}) {
+    const auto tell = [](TScriptedClient& client) {
+      try {
+        client.SendBytes(SSL_session_reused(client.Tls()) ? "resumed" : "new");
+      } catch (...) {  // a client that refuses may have left already
+      }
+    };
+    const TScriptedServer server(std::vector(1 + std::size(cases), Serving("below", tell, Only(version))));
+    const auto first = Secure(server);
+    EXPECT_EQ(Take(*first, 3), "new");
+    for (const auto& [ssl, result] : cases) {
+      const auto second = Plain(server, ssl);
+      second->AssignSession(first->Client()->SessionInfo());
+      const std::string refusal = MessageOf([&] { second->SetIsSecure(true); });
+      EXPECT_EQ(second->IsSecure() ? Take(*second, 7) : refusal, result) << version;
+    }
+  }
+}
+
 TEST(Tls, EitherSideCanGoBackToPlainBytes) {
   const TScript script = Serving("good", [](TScriptedClient& client) {
     client.StopTls();

@@ -95,6 +95,7 @@ void TKvSSLClient::ShakeHands() {
   if (!Flush() || result != 1) ThrowHandshakeError(result);
   // A cipher suite without certificates would go round every check.
   if (!SSL_get0_peer_certificate(ssl_.get())) throw EKvError(seServerCertificateNotReceived);
+  if (IsResumed()) CheckResumedServer(ssl_.get(), *context_, hostName_);
   CheckKeySizes();
 }
 
@@ -128,7 +129,7 @@ int TKvSSLClient::VerifyServer(X509_STORE_CTX* chain, void*) {
   auto& client = *static_cast<TKvSSLClient*>(SSL_get_app_data(ssl));
   try {
     CheckServerCertificate(chain, *client.context_, client.hostName_);
-    ERR_clear_error();  // a fault that was forgiven would make the next time-out look like a failure
+    ERR_clear_error();  // of whatever the event has tried
     return 1;
   } catch (...) {
     client.refusal_ = std::current_exception();

@@ -1,6 +1,8 @@
 #include "Secure/ServerCertificate.h"
 
 #include <arpa/inet.h>
+#include <openssl/err.h>
+#include <openssl/ssl.h>
 #include <openssl/x509v3.h>
 
 #include "Base/Errors.h"
@@ -124,6 +126,7 @@ void CheckServerCertificate(X509_STORE_CTX* chain, const TKvSSLContext& context,
   const std::vector<X509*> certificates = CertificatesOf(chain);
   faults[csInvalidSubjectName] = !IsFor(certificates[0], hostName);
   faults[csInsecureSignature] = HasWeakSignature(certificates);
+  ERR_clear_error();  // a fault that is forgiven would make the next time-out look like a failure
   faults &= ~Forgiven(context, certificates[0]);
 
   if (const auto& event = context.Options().OnServerCertificateValidation) {
@@ -133,6 +136,16 @@ void CheckServerCertificate(X509_STORE_CTX* chain, const TKvSSLContext& context,
   }
   for (const auto& fault : kFaults)
     if (faults[fault.Status]) throw EKvError(fault.Error);
+}
+
+void CheckResumedServer(const SSL* ssl, const TKvSSLContext& context, const std::string& hostName) {
+  const TOwned<X509_STORE_CTX, X509_STORE_CTX_free> chain(X509_STORE_CTX_new());
+  if (!chain ||
+      !X509_STORE_CTX_init(chain.get(), SSL_CTX_get_cert_store(context.Handle()), SSL_get0_peer_certificate(ssl),
+                           SSL_get_peer_cert_chain(ssl)) ||
+      !X509_STORE_CTX_set_default(chain.get(), "ssl_server"))
+    throw std::bad_alloc();
+  CheckServerCertificate(chain.get(), context, hostName);
 }
 
 bool IsIPAddress(const std::string& hostName) {

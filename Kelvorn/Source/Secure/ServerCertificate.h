@@ -11,6 +11,10 @@ namespace kelvorn {
 // nor their event forgive, as EKvError.
 void CheckServerCertificate(X509_STORE_CTX* chain, const TKvSSLContext& context, const std::string& hostName);
 
+// The same for the chain that a resumed session began with. It may have been shown for another name, or to a client
+// that forgave more.
+void CheckResumedServer(const ssl_st* ssl, const TKvSSLContext& context, const std::string& hostName);
+
 bool IsIPAddress(const std::string& hostName);
 
 }  // namespace kelvorn
