@@ -1,4 +1,6 @@
 // A request on its way: bodies, proxies, redirects, logins, second tries and aborts.
+#include <openssl/ssl.h>
+
 #include <future>
 #include <sstream>
 
@@ -164,6 +166,36 @@ TEST(HttpRequest, KeepsTheServersWordsOrReturnsAnAllowedStatus) {
   request.Disconnect();
   request.Change().SetRequestUri("127.0.0.1:1");
   EXPECT_THROW(request.GetResponse(), SocketException);
+}
+
+TEST(HttpRequest, KeepsOnlyTheBeginningOfAnEndlessComplaint) {
+  const TWebPeer peer({"HTTP/1.1 500 Broken\r\nContent-Length: 999999999999\r\n\r\n" + std::string(2 << 20, 'x')});
+  try {
+    TKvHttpWebRequest(peer.Url()).GetResponse();
+    FAIL();
+  } catch (const HttpException& error) {
+    EXPECT_EQ(error.ServerMessage().size(), 1u << 20);
+  }
+}
+
+// Anybody on the way can end a connection, but only the server can say goodbye in TLS.
+TEST(HttpRequest, TakesAnAnswerWithoutLengthForWholeOnlyIfTheServerHasEndedIt) {
+  const struct {
+    bool SaysGoodbye, IsAnybodyTrusted;
+    const char* Failure;
+  } cases[] = {{true, false, ""}, {false, true, ""}, {false, false, "Protocol error: message length is invalid"}};
+  for (const auto& c : cases) {
+    const auto answer = [&](const std::string&, TScriptedClient& client) {
+      client.SendBytes("HTTP/1.1 200 OK\r\n\r\nrows");
+      if (c.SaysGoodbye) SSL_shutdown(client.Tls());
+      client.Close();
+    };
+    const TWebPeer peer(answer, true);
+    TKvHttpWebRequest request(peer.Url());
+    request.Change().SSLOptions.CA = TestAuthority();
+    request.Change().SSLOptions.TrustServerCertificate = c.IsAnybodyTrusted;
+    EXPECT_EQ(MessageOf([&] { EXPECT_EQ(request.GetResponse()->ReadAsString(), "rows"); }), c.Failure);
+  }
 }
 
 TEST(HttpRequest, WaitsAsLongAsABusyServerAsks) {

@@ -2,6 +2,7 @@
 #include <deque>
 #include <sstream>
 
+#include "Support/Repeated.h"
 #include "WebPeer.h"
 
 using namespace rynx;
@@ -114,6 +115,8 @@ TEST(HttpResponse, NeverTakesACutAnswerForAWholeOne) {
 TEST(HttpResponse, RefusesWhatIsNoHttp) {
   const char* const length = "Protocol error: message length is invalid";
   const char* const message = "Protocol error: message is invalid";
+  const char* const tooLarge = "HTTP response is too large";
+  const std::string field = "A: " + std::string(1000, 'a') + "\r\n";
   const std::pair<std::string, const char*> cases[] = {
       {"SSH-2.0-x\r\n", "Unknown protocol"},
       {"HTTP/2 200 OK\r\n\r\n", "Invalid version format"},
@@ -127,6 +130,9 @@ TEST(HttpResponse, RefusesWhatIsNoHttp) {
       {kChunked + "zz\r\n", "'$zz' is not a valid integer value"},
       {kChunked + "1\r\nxx\r\n0\r\n\r\n", message},
       {std::string(3276801, 'H'), "Read string is too large to process"},
+      {"HTTP/1.1 200 OK\r\n" + Repeated(field, 1100) + "\r\n", tooLarge},
+      {Repeated("HTTP/1.1 100 Continue\r\n" + field + "\r\n", 1100) + Answer("200 OK"), tooLarge},
+      {kChunked + "0\r\n" + Repeated(field, 1100) + "\r\n", tooLarge},
   };
   for (const auto& [answer, text] : cases)
     EXPECT_EQ(MessageOf([&] { TAnswered({answer}).ReadAsString(); }), text) << answer.substr(0, 100);

@@ -150,8 +150,8 @@ bool TKvSSLClient::HasData() {
   return hasData;
 }
 
-// The end of the link without the peer's goodbye is an end like any other: few servers say it, and what travels here
-// knows its own length.
+// The end of the link without the peer's goodbye is an end like any other: few servers say it. A protocol that
+// does not know its own lengths has to ask IsShutDownByPeer.
 std::optional<size_t> TKvSSLClient::Read(int (*read)(SSL*, void*, size_t, size_t*), void* to, size_t count) {
   ERR_clear_error();
   size_t came = 0;

@@ -11,6 +11,7 @@ using kelvorn::TKvCancellationToken;
 namespace {
 
 constexpr const char* kIsExecuted = "The operation is not allowed when the request is executed";
+constexpr size_t kLongestServerMessage = 1 << 20;
 
 TUrl ParseAddress(std::string_view address) {
   TUrl url = TKvHttpParser::ParseURL(address);
@@ -224,7 +225,7 @@ bool TKvHttpWebRequest::NeedsAnotherAttempt() {
     FollowRedirect();
   } else if (code >= 400) {
     TKvHttpWebResponse& response = *exchange.Response;
-    if (!response.isUntilClose_) exchange.ServerMessage = response.ReadAsString();
+    if (!response.isUntilClose_) exchange.ServerMessage = response.ReadAsString(kLongestServerMessage);
     if (code != 401 || !AnswerChallenge()) ThrowStatus();
   } else {
     if (exchange.IsRefusedByProxy) ThrowStatus();

@@ -16,6 +16,7 @@ namespace {
 constexpr const char* kInvalidLength = "Protocol error: message length is invalid";
 constexpr const char* kInvalidMessage = "Protocol error: message is invalid";
 constexpr size_t kPiece = 32768;
+constexpr size_t kLargestHeads = 1 << 20;  // with the interim ones and the trailer
 
 // Digits only; -1 for anything else, and for what is too large.
 int64_t NumberOf(std::string_view text, int base = 10) {
@@ -55,6 +56,13 @@ std::string TKvHttpWebResponse::ReadLine(const TKvCancellationToken* token) {
   return line;
 }
 
+std::string TKvHttpWebResponse::ReadHeadLine(const TKvCancellationToken* token) {
+  std::string line = ReadLine(token);
+  headsSize_ += line.size() + 2;
+  if (headsSize_ > kLargestHeads) Break("HTTP response is too large");
+  return line;
+}
+
 void TKvHttpWebResponse::Break(const char* message) {
   step_ = TStep::Broken;
   throw HttpException(message);
@@ -73,7 +81,7 @@ void TKvHttpWebResponse::RetrieveHeaders(const TKvCancellationToken* token) {
 }
 
 void TKvHttpWebResponse::ReadStatusLine(const TKvCancellationToken* token) {
-  const std::string line = ReadLine(token);
+  const std::string line = ReadHeadLine(token);
   if (!kelvorn::EqualsNoCase(line.substr(0, 5), "HTTP/")) throw HttpException("Unknown protocol");
   std::string_view rest = std::string_view(line).substr(5);
   protocolVersion_ = TKvVersion::Parse(Trim(TakeToken(rest, " ")));
@@ -85,7 +93,7 @@ void TKvHttpWebResponse::ReadStatusLine(const TKvCancellationToken* token) {
 }
 
 void TKvHttpWebResponse::ReadFields(const TKvCancellationToken* token) {
-  for (std::string line; !(line = Trim(ReadLine(token))).empty();) {
+  for (std::string line; !(line = Trim(ReadHeadLine(token))).empty();) {
     const auto [name, value] = TKvHttpParser::ParseKeyValue(line);
     headers_.Add(name, std::string(value));
   }
@@ -154,7 +162,7 @@ size_t TKvHttpWebResponse::ReadContent(void* to, size_t count) {
   if (connection_->Buffered() != 0) count = std::min(count, connection_->Buffered());
   const size_t came = connection_->IsValid() ? connection_->Read(to, count) : 0;
   if (came == 0 && connection_->HasFailed()) connection_->RaiseLastError();
-  if (came == 0 && !isUntilClose_) Break(kInvalidLength);
+  if (came == 0 && (!isUntilClose_ || connection_->MayHaveBeenCut())) Break(kInvalidLength);
 
   contentRead_ += static_cast<int64_t>(came);
   if (came == 0 || contentRead_ == contentLength_) step_ = isChunked_ ? TStep::ChunkCR : TStep::Ended;
@@ -188,19 +196,19 @@ void TKvHttpWebResponse::ReportProgress() {
   if (cancel) throw kelvorn::OperationCanceledException("Data reading canceled");
 }
 
-kelvorn::TBytes TKvHttpWebResponse::ReadAsBytes() {
+kelvorn::TBytes TKvHttpWebResponse::ReadAsBytes(size_t most) {
   kelvorn::TBytes body;
   size_t size = 0;
   for (size_t came = 1; came != 0; size += came) {
     if (body.size() - size < 1024) body.resize(body.size() + kPiece);
-    came = ReadBuffer(body.data() + size, body.size() - size);
+    came = ReadBuffer(body.data() + size, std::min(body.size(), most) - size);
   }
   body.resize(size);
   return body;
 }
 
-std::string TKvHttpWebResponse::ReadAsString() {
-  return kelvorn::Encoding::UTF8.GetString(ReadAsBytes());
+std::string TKvHttpWebResponse::ReadAsString(size_t most) {
+  return kelvorn::Encoding::UTF8.GetString(ReadAsBytes(most));
 }
 
 int64_t TKvHttpWebResponse::ReadToStream(std::ostream& stream) {

@@ -57,9 +57,9 @@ class TKvHttpWebResponse {
   size_t ReadSome(void* to, size_t count);
   // Waits for `count` bytes, but stops at the end of a chunk, and without a length when no more has come.
   size_t ReadBuffer(void* to, size_t count);
-  // The rest of the body.
-  std::string ReadAsString();
-  kelvorn::TBytes ReadAsBytes();
+  // The rest of the body, or so many bytes of it.
+  std::string ReadAsString(size_t most = SIZE_MAX);
+  kelvorn::TBytes ReadAsBytes(size_t most = SIZE_MAX);
   int64_t ReadToStream(std::ostream& stream);
   // As a stream it can only be read: no byte is taken.
   static size_t Write(TByteView) { return 0; }
@@ -73,6 +73,7 @@ class TKvHttpWebResponse {
   enum class TStep : uint8_t { StatusLine, Fields, ChunkSize, Data, ChunkCR, ChunkLF, Trailers, Ended, Broken };
 
   std::string ReadLine(const kelvorn::TKvCancellationToken* token = nullptr);
+  std::string ReadHeadLine(const kelvorn::TKvCancellationToken* token);
   void ReadStatusLine(const kelvorn::TKvCancellationToken* token);
   void ReadFields(const kelvorn::TKvCancellationToken* token);
   void BeginBody();
@@ -92,6 +93,7 @@ class TKvHttpWebResponse {
   std::string statusDescription_;
   std::string responseUri_;
   TKvWebResponseHeaderCollection headers_;
+  size_t headsSize_ = 0;
   bool isChunked_ = false;
   bool isUntilClose_ = false;
   int64_t contentLength_ = -1;

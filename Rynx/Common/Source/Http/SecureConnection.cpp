@@ -60,6 +60,7 @@ void TKvSecureConnection::Adopt(std::unique_ptr<TZnVio> transport, const TKvSecu
   if (vio_) throw Exception("Secure connection is already created");
   vio_ = std::move(transport);
   tls_ = dynamic_cast<TZnVioTls*>(vio_.get());
+  trustsAnybody_ = parameters.SSLOptions.TrustServerCertificate;
   isDisconnected_ = false;
   SetReadWriteTimeout(parameters.Timeout);
 }
@@ -114,6 +115,10 @@ void TKvSecureConnection::RaiseLastError() const {
   if (vio_ && !vio_->LastError().empty()) throw SocketException(vio_->LastError(), vio_->LastErrorCode());
   throw SocketException(
       "Error on data reading from the connection: \r\nAn existing connection was forcibly closed by the remote host");
+}
+
+bool TKvSecureConnection::MayHaveBeenCut() const {
+  return tls_ && tls_->Client() && !trustsAnybody_ && !tls_->Client()->IsShutDownByPeer();
 }
 
 void TKvSecureConnection::InternalWrite(TByteView bytes) {
