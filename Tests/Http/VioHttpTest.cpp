@@ -32,6 +32,14 @@ TAction Says(std::vector<std::string> answers) {
 
 void Silence(size_t, TScriptedClient&) {}
 
+// Goes on behind this beginning until the client leaves, and is never silent for long.
+TAction Drips(const std::string& beginning) {
+  return [beginning](size_t, TScriptedClient& client) {
+    for (client.SendBytes(beginning);; std::this_thread::sleep_for(std::chrono::milliseconds(20)))
+      client.SendBytes("x");
+  };
+}
+
 // A script that does well all that the test does not speak of, and a tunnel to it.
 struct TTunnel {
   explicit TTunnel(std::map<char, TAction> actions = {}, bool isSecure = false)
@@ -243,6 +251,27 @@ TEST(VioHttp, GivesUpAConnectInTimeAndWithoutHammering) {
     EXPECT_LE(tunnel.Count('t'), 5u);
   }
   EXPECT_FALSE(longBefore.HasPassed());
+}
+
+TEST(VioHttp, NoAnswerOutlastsTheDeadline) {
+  TOpenTunnel complaining({{'r', Drips("HTTP/1.1 500 Broken\r\nContent-Length: 999999\r\n\r\n")}});
+  complaining.Vio.SetDeadline(TDeadline(300));
+  EXPECT_EQ(Take(complaining.Vio, 1), "");
+
+  TOpenTunnel flooding({{'r', Says({Ok(std::string(100'000, 'x'))})}});
+  char c;
+  EXPECT_EQ(flooding.Vio.ReadSome(&c, 1), 1u);
+  flooding.Vio.SetDeadline(TDeadline(0));
+  EXPECT_EQ(flooding.Vio.ReadSome(&c, 1), 0u);
+  EXPECT_TRUE(flooding.Vio.TimedOut());
+  flooding.Vio.SetDeadline({});
+  EXPECT_EQ(Take(flooding.Vio, 99'999).size(), 99'999u);
+}
+
+TEST(VioHttp, IsNotKeptFromClosing) {
+  TOpenTunnel tunnel({{'x', Drips("HTTP/1.1 200 ")}});
+  tunnel.Vio.Close();
+  EXPECT_FALSE(tunnel.Vio.Connected());
 }
 
 TEST(VioHttp, AbortWakesWhateverWaits) {

@@ -129,13 +129,16 @@ size_t TKvSecureConnection::ReadNoWait(void* to, size_t count) {
   TZnVio& vio = Vio();
   if (!patience_) return vio.ReadSome(to, count);
 
-  vio.SetDeadline({});
-  if (vio.Connected() && !vio.WaitForData(patience_->Left())) throw EStillWaiting();
   // What has come may be half a TLS record. A patience that is over already must still let a whole one be read.
+  const auto limitToPatience = [&] {
+    vio.SetDeadline(patience_->IsLimited() ? TDeadline(std::max(patience_->Left(), 10)) : TDeadline());
+  };
+  const TDeadlineScope restoring(vio, {});  // its own deadline is for the reads without patience
+  limitToPatience();
+  if (vio.Connected() && !vio.WaitForData(patience_->Left())) throw EStillWaiting();
   const int timeout = vio.ReceiveTimeout();
   vio.SetReceiveTimeout(0);
-  const TDeadlineScope reading(vio,
-                               patience_->IsLimited() ? TDeadline(std::max(patience_->Left(), 10)) : TDeadline());
+  limitToPatience();
   const size_t came = vio.ReadSome(to, count);
   vio.SetReceiveTimeout(timeout);
   if (came == 0 && vio.TimedOut()) throw EStillWaiting();

@@ -14,7 +14,8 @@ namespace {
 // Seconds.
 constexpr int kUsualTimeout = 30;
 constexpr int kWaitTimeout = 15;
-constexpr int kCloseTimeout = 1;
+constexpr int kCloseTimeout = 1;  // for each step,
+constexpr int kLongestClose = 3;  // and for all
 
 constexpr int kConnectAttempts = 3;
 constexpr size_t kLargestWrite = 2 << 20;
@@ -220,7 +221,7 @@ void TZnVioHttp::CloseRelay() {
   }
   keepAlive_.reset();
   try {
-    TScriptCall(script_, TTunnelAction::Close, kCloseTimeout).CheckResponse();
+    TScriptCall(script_, TTunnelAction::Close, kCloseTimeout, TDeadline::OfSeconds(kLongestClose)).CheckResponse();
   } catch (const std::exception&) {  // without keep-alives the script gives up by itself
   }
 }
@@ -288,6 +289,7 @@ size_t TZnVioHttp::ReadNoWait(void* to, size_t count) {
 // 0 at the server's end. Throws EStillWaiting.
 size_t TZnVioHttp::Receive(void* to, size_t count, const TDeadline& patience, bool asksFirst) {
   abort_.ThrowIfCancellationRequested();
+  if (Deadline().HasPassed()) throw EStillWaiting();  // an answer that never pauses tries nobody's patience
   if (nextByte_) {
     *static_cast<uint8_t*>(to) = *std::exchange(nextByte_, std::nullopt);
     return 1;
