@@ -3,6 +3,7 @@
 #include <cerrno>
 
 #include "Async/Timer.h"
+#include "Transport/SSLIOHandler.h"
 
 namespace rynx {
 
@@ -349,6 +350,10 @@ bool TZnVioHttp::WaitForInput(int milliseconds) {
     Fail(error);
   }
   return true;
+}
+
+std::unique_ptr<TZnVio> THttpTunnelIOHandler::CreateHandle(const TZnRoute& route) {
+  return std::make_unique<TZnVioHttp>(std::make_shared<TODBCSSLIOHandler>(), route);
 }
 
 }  // namespace rynx

@@ -56,4 +56,10 @@ class TZnVioHttp final : public TZnVio {
   int emptyAnswers_ = 0;                   // in a row
 };
 
+// Its handles are TZnVioHttp. It is the innermost of a chain: its requests make their own connections.
+class THttpTunnelIOHandler : public TZnIOHandler {
+ public:
+  std::unique_ptr<TZnVio> CreateHandle(const TZnRoute& route) override;
+};
+
 }  // namespace rynx

@@ -1,7 +1,5 @@
 #include "Transport/IOHandler.h"
 
-#include "Http/VioHttp.h"
-#include "Transport/SSLIOHandler.h"
 #include "Transport/VioPipe.h"
 #include "Transport/VioTcp.h"
 
@@ -9,7 +7,7 @@ namespace rynx {
 
 std::unique_ptr<TZnVio> CreateLink(const TZnRoute& route) {
   if (route.IsLocal) return std::make_unique<TMySqlVioPipe>(route.Server);
-  if (route.Http.Enabled) return std::make_unique<TZnVioHttp>(std::make_shared<TODBCSSLIOHandler>(), route);
+  if (route.Http.Enabled) throw kelvorn::InvalidOperationException("The HTTP tunnel needs its handler");
   return std::make_unique<TZnVioTcp>(route.Server, route.Port, route.IPVersion, route.Proxy);
 }
 
@@ -17,6 +15,10 @@ std::unique_ptr<TZnVio> TZnIOHandler::Connect(const TZnRoute& route) {
   auto handle = CreateHandle(route);
   handle->Connect();
   return handle;
+}
+
+std::unique_ptr<TZnVio> TZnIOHandler::CreateBelow(const TZnRoute& route) {
+  return internalIOHandler_ ? internalIOHandler_->CreateHandle(route) : CreateLink(route);
 }
 
 void TZnVioHandler::SetIsSecure(bool value) {

@@ -1,4 +1,4 @@
-// The ways to a server that protect what travels: a handler makes the chain of transports for its protocol.
+// The ways to a server that have a protocol of their own: a chain of handlers makes the chain of transports.
 #pragma once
 
 #include <memory>
@@ -9,11 +9,15 @@
 
 namespace rynx {
 
-// The transport at the bottom of every chain, not connected yet: the local socket, the HTTP tunnel or TCP.
+// The transport at the bottom of a chain, not connected yet: the local socket or TCP. It never goes round a tunnel
+// that the route asks for, but throws.
 std::unique_ptr<TZnVio> CreateLink(const TZnRoute& route);
 
 class TZnIOHandler {
  public:
+  // Its protocol runs inside the connections of the internal handler, where there is one.
+  explicit TZnIOHandler(std::unique_ptr<TZnIOHandler> internalIOHandler = nullptr)
+      : internalIOHandler_(std::move(internalIOHandler)) {}
   virtual ~TZnIOHandler() = default;
 
   virtual std::string_view HandlerType() const { return {}; }
@@ -23,6 +27,13 @@ class TZnIOHandler {
   virtual std::unique_ptr<TZnVio> CreateHandle(const TZnRoute& route) = 0;
   // The same, connected.
   std::unique_ptr<TZnVio> Connect(const TZnRoute& route);
+
+ protected:
+  // What a handle runs over.
+  std::unique_ptr<TZnVio> CreateBelow(const TZnRoute& route);
+
+ private:
+  const std::unique_ptr<TZnIOHandler> internalIOHandler_;
 };
 
 // A handler's connection as a transport that answers for it also while it is closed.

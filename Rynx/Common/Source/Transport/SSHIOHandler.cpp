@@ -124,7 +124,7 @@ std::unique_ptr<TZnVio> TODBCSSHIOHandler::CreateHandle(const TZnRoute& route) {
     };
     return options;
   };
-  return std::make_unique<TZnVioSsh>(CreateLink(toSshServer), std::move(options), route.Server, route.Port);
+  return std::make_unique<TZnVioSsh>(CreateBelow(toSshServer), std::move(options), route.Server, route.Port);
 }
 
 }  // namespace rynx

@@ -13,6 +13,8 @@ namespace rynx {
 // written to, the key is kept as long as the handle. The client key is never stored.
 class TODBCSSHIOHandler : public TZnIOHandler {
  public:
+  using TZnIOHandler::TZnIOHandler;
+
   std::string_view HandlerType() const override { return "ssh"; }
   // Reads the key files: throws EFileError or EKvError.
   std::unique_ptr<TZnVio> CreateHandle(const TZnRoute& route) override;

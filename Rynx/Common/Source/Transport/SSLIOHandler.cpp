@@ -70,14 +70,14 @@ TKvSSLClientOptions ClientOptions(TKvSSLClientOptions options, const TSSLOptions
 }  // namespace
 
 TODBCSSLIOHandler::TODBCSSLIOHandler(std::unique_ptr<TZnIOHandler> internalIOHandler)
-    : internalIOHandler_(std::move(internalIOHandler)) {
+    : TZnIOHandler(std::move(internalIOHandler)) {
   Options.CipherSuites = kCipherSuites;
   Options.Protocols = {spTls1, spTls13};
   Options.DisableInsertEmptyFragment = true;
 }
 
 std::unique_ptr<TZnVio> TODBCSSLIOHandler::CreateHandle(const TZnRoute& route) {
-  return CreateHandleOver(internalIOHandler_ ? internalIOHandler_->CreateHandle(route) : CreateLink(route), route);
+  return CreateHandleOver(CreateBelow(route), route);
 }
 
 std::unique_ptr<TZnVioTls> TODBCSSLIOHandler::CreateHandleOver(std::unique_ptr<TZnVio> link, const TZnRoute& route) {

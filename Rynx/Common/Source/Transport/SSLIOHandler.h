@@ -12,7 +12,6 @@ namespace rynx {
 // options.
 class TODBCSSLIOHandler : public TZnIOHandler {
  public:
-  // TLS runs inside the connections of the internal handler, where there is one.
   explicit TODBCSSLIOHandler(std::unique_ptr<TZnIOHandler> internalIOHandler = nullptr);
 
   std::string_view HandlerType() const override { return "ssl"; }
@@ -27,7 +26,6 @@ class TODBCSSLIOHandler : public TZnIOHandler {
  private:
   std::shared_ptr<const kelvorn::TKvSSLContext> ContextFor(const TSSLOptions& ssl);
 
-  const std::unique_ptr<TZnIOHandler> internalIOHandler_;
   std::mutex lock_;
   TSSLOptions contextOptions_;
   std::shared_ptr<const kelvorn::TKvSSLContext> context_;

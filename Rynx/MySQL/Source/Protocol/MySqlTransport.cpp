@@ -1,5 +1,6 @@
 #include "Protocol/MySqlTransport.h"
 
+#include "Http/VioHttp.h"
 #include "Transport/SSHIOHandler.h"
 #include "Transport/SSLIOHandler.h"
 
@@ -55,7 +56,8 @@ TZnRoute RouteOf(const TMySqlOptions& options) {
 // Null where the bytes travel as they are.
 std::unique_ptr<TZnIOHandler> HandlerFor(const TZnRoute& route) {
   std::unique_ptr<TZnIOHandler> handler;
-  if (route.SSH.Enabled) handler = std::make_unique<TODBCSSHIOHandler>();
+  if (route.Http.Enabled && !route.IsLocal) handler = std::make_unique<THttpTunnelIOHandler>();
+  if (route.SSH.Enabled) handler = std::make_unique<TODBCSSHIOHandler>(std::move(handler));
   if (route.SSL.Enabled) handler = std::make_unique<TODBCSSLIOHandler>(std::move(handler));
   return handler;
 }
@@ -80,7 +82,7 @@ TTransport OpenTransport(const TMySqlOptions& options, const TDeadline& deadline
   const TZnRoute route = RouteOf(options);
   const auto handler = HandlerFor(route);
   const bool isOffered = options.Protocol != MYSQL_PROTOCOL_MEMORY && options.Protocol != MYSQL_PROTOCOL_SOCKET;
-  if (!isOffered && !handler && !route.IsLocal && !route.Http.Enabled) throw EMySqlException(2046);
+  if (!isOffered && !handler && !route.IsLocal) throw EMySqlException(2046);
 
   std::unique_ptr<TZnVio> vio = handler ? std::make_unique<TZnVioHandler>(*handler, route) : CreateLink(route);
   vio->SetTimeout(options.ConnectTimeout);
