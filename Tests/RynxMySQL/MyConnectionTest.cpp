@@ -52,6 +52,29 @@ TEST(MyConnection, KeepsASetUpThatTheServerHasRefused) {
   for (int attempt = 0; attempt < 2; ++attempt) EXPECT_EQ(ErrorOf([&] { connection.Query("INSERT", 0); }), 1226);
 }
 
+TEST(MyConnection, SetsUpTheSessionWithinTheTimeOfTheLogin) {
+  const auto drip = [](TScriptedClient& client) {
+    client.Login();
+    client.Receive();
+    EXPECT_ANY_THROW({
+      for (client.SendBytes(std::string("\xFF\x7F\0\1", 4));; client.SendBytes("x"))
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    });
+  };
+  const TScriptedServer server({drip, drip});
+  for (const bool isReadOnly : {false, true}) {
+    TMySQLSettings settings;
+    settings.Server = "127.0.0.1";
+    settings.Port = server.Port();
+    settings.ConnectionTimeout = 1;
+    if (!isReadOnly) settings.Charset = "latin1";
+    TMySQLConnection connection;
+    connection.SetReadOnly(isReadOnly);
+    EXPECT_TRUE(TimesOut([&] { connection.Connect(settings); }));
+    EXPECT_FALSE(connection.IsConnected());
+  }
+}
+
 // Each order of two threads' steps, one step after the other.
 TEST(MyConnection, CommitsWhatAnotherThreadHasBegun) {
   TTestConnection connection, other;

@@ -71,8 +71,7 @@ void KillQueryOf(TMySQLAPI& other, TMySqlOptions options, uint32_t threadId) {
   options.Database.clear();
   options.Interrupt = nullptr;
   if (options.ConnectTimeout <= 0) options.ConnectTimeout = TMySqlOptions::kUsualTimeout;
-  other.Connect(options);
-  other.KillQuery(threadId);
+  other.Connect(options, [&] { other.KillQuery(threadId); });
 }
 
 }  // namespace
@@ -92,14 +91,10 @@ void TMySQLConnection::Connect(const TMySQLSettings& settings) {
   };
   // A back end that stays is not replaced: other threads may be asking it whether it is connected.
   if (auto api = SelectMySQLAPI(settings); typeid(*api) != typeid(*api_)) api_ = std::move(api);
-  api_->Connect(options_);
-  try {
+  api_->Connect(options_, [&] {
     const TTurn turn = TakeTurn(0);
     SetUpSession(CharsetOf(settings));
-  } catch (...) {
-    api_->Close();
-    throw;
-  }
+  });
 }
 
 void TMySQLConnection::SetUpSession(const std::string& charset) {

@@ -11,9 +11,18 @@ TMySQLAPI::~TMySQLAPI() {
   Close();  // answers would keep the session
 }
 
-void TMySQLAPI::Connect(const TMySqlOptions& options) {
+void TMySQLAPI::Connect(const TMySqlOptions& options, const std::function<void()>& setUp) {
   Close();
+  // The embedded server is no peer, and may take long to start.
+  const TDeadline deadline = TDeadline::OfSeconds(IsEmbedded() ? 0 : options.ConnectTimeout);
   session_ = std::make_shared<TMySqlSession>(LogIn(options), options);
+  const TDeadlineScope connecting = session_->HoldTo(deadline);
+  try {
+    if (setUp) setUp();
+  } catch (...) {
+    Close();
+    throw;
+  }
 }
 
 void TMySQLAPI::Close() {

@@ -130,7 +130,9 @@ class TMySQLAPI {
   TMySQLAPI();
   virtual ~TMySQLAPI();
 
-  void Connect(const TMySqlOptions& options);
+  // `setUp` runs the commands that belong to the connect, in what the login has left of its time. When it throws, the
+  // connection is closed.
+  void Connect(const TMySqlOptions& options, const std::function<void()>& setUp = {});
   // Answers that are still arriving break off.
   void Close();
   // False once the connection is lost, too, and in a forked child: commands then fail with 2006.

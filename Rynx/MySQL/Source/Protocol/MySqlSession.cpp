@@ -80,7 +80,7 @@ void TMySqlSession::SendClosedStatements() {
 }
 
 bool TMySqlSession::Interrupt() {
-  if (std::exchange(triedToInterrupt_, true) || !killQuery_) return false;
+  if (std::exchange(triedToInterrupt_, true) || !killQuery_ || login_.Net.Vio().Deadline().HasPassed()) return false;
   try {
     killQuery_(login_.ThreadId);
   } catch (const std::exception&) {

@@ -53,6 +53,9 @@ class TMySqlSession {
   // Ends the command that runs for the owner of this mark, if it does.
   void Cancel(const std::atomic<bool>& mark);
 
+  // For all commands meanwhile, while no other thread has the session. One that it overtakes costs the session.
+  TDeadlineScope HoldTo(const TDeadline& deadline) { return {login_.Net.Vio(), deadline}; }
+
   void Close();
   // Never in a forked child: the parent may still use the session, so the child neither sends nor reads.
   bool Connected() const { return connected_ && !process_.IsInherited(); }
