@@ -35,6 +35,7 @@ TEST(Parameters, ArriveAsTheyAre) {
       {"DECIMAL(65,30)", SQL_C_CHAR, "-12345678901234567890.123456789", SQL_DECIMAL, 40, 9,
        "-12345678901234567890.123456789000000000000000000000"},
       {"DECIMAL(10,2)", SQL_C_CHAR, "12.345", SQL_DECIMAL, 10, 2, "22003"},
+      {"DECIMAL(65,30)", SQL_C_CHAR, std::string(35, '1') + '.' + std::string(30, '2'), SQL_DECIMAL, 64, 30, "22003"},
       {"BIT(1)", SQL_C_BIT, Raw<uint8_t>(1), SQL_BIT, 1, 0, "1"},
       {"TEXT", SQL_C_CHAR, "it's \\ \"é😀\"\n", SQL_VARCHAR, 20, 0, "it's \\ \"é😀\"\n"},
       {"TEXT", SQL_C_WCHAR, Wide(u"it's \\ \"é😀\"\n"), SQL_WLONGVARCHAR, 20, 0, "it's \\ \"é😀\"\n"},

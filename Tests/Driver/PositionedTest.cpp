@@ -54,6 +54,36 @@ TEST_P(Positioned, UpdatesWhatIsSuppliedAndNothingElse) {
   EXPECT_EQ(client.Table(), "2 unseen x2,3 x3,4 n4 x4,11 it's x1");
 }
 
+TEST(PositionedValues, KeepAllDigitsOfTheLongestDecimals) {
+  const std::string whole(35, '1'), fraction(30, '2'), nines(65, '9');
+  const struct {
+    const char* type;
+    std::string value;
+    std::string stored;  // or the SQLSTATE
+  } cases[] = {
+      {"DECIMAL(65,0)", nines, nines},
+      {"DECIMAL(65,0)", " -00" + nines + ".0 ", '-' + nines},
+      {"DECIMAL(65,30)", whole + '.' + fraction, whole + '.' + fraction},
+      {"DECIMAL(65,30)", '+' + whole + ',' + fraction + '0', whole + '.' + fraction},
+      {"DECIMAL(65,0)", nines + '9', "22003"},
+      {"DECIMAL(65,30)", whole.substr(1) + '.' + fraction + '2', "22003"},
+      {"DECIMAL(65,0)", nines + " OR 1", "22018"},
+  };
+  const TClient client;
+  for (const auto& c : cases) {
+    client.Run(std::string("CREATE OR REPLACE TEMPORARY TABLE t (id INT PRIMARY KEY, name ") + c.type +
+               ") SELECT 1 id, 0 name");
+    TCursor cursor(client, SQL_CURSOR_STATIC, 1);
+    char text[80];
+    SQLLEN length;
+    cursor.Check(SQLBindCol(cursor.Handle(), 2, SQL_C_CHAR, text, sizeof text, &length));
+    cursor.Scroll(SQL_FETCH_FIRST);
+    length = static_cast<SQLLEN>(c.value.copy(text, sizeof text));
+    const std::string failure = FailureOf([&] { cursor.SetPos(1, SQL_UPDATE); });
+    EXPECT_EQ(failure.empty() ? client.Ask("SELECT name FROM t")[0][0] : failure, c.stored) << c.value;
+  }
+}
+
 TEST_P(Positioned, FailsRowByRow) {
   cursor.Scroll(SQL_FETCH_FIRST);
   cursor.Put(1, 1, "too long!");

@@ -4,6 +4,7 @@
 // allocation.
 #pragma once
 
+#include <optional>
 #include <string>
 
 #include "Convert/ConvertInfo.h"
@@ -35,6 +36,7 @@ class TParameterReader {
   TSQLState Read(const void* data, size_t size, rynx::TParamValue& value);
 
  private:
+  std::optional<TSQLState> ReadLongDecimal(std::string_view text, rynx::TParamValue& value);
   TSQLState Convert(const void* data, size_t size, rynx::TParamValue& value);
   rynx::TParamValue ValueOf(rynx::TDataType type, const void* data, size_t size);
   std::string_view Narrow(std::u16string_view text);
