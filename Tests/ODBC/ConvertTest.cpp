@@ -58,6 +58,23 @@ TEST(ODBCConverters, KnowWhichTypesConvertToWhich) {
         << int(c.source) << " " << int(c.dest);
 }
 
+TEST(ODBCConverters, LeaveTheDigitsOfDecimalsOpen) {
+  const struct {
+    TDataType source, dest;
+    TCalcSizeFunc calculator;
+  } cases[] = {{dtNumeric, dtBCD, TSizeConverters::Size0},
+               {dtFMTBCD, dtDecimal, TSizeConverters::Size0},
+               {dtIntervalDay, dtFMTBCD, TSizeConverters::Size0},
+               {dtBit, dtBCD, TSizeConverters::Size0},
+               {dtBCD, dtBit, nullptr},
+               {dtNumeric, dtAStr, nullptr}};
+  for (const auto& c : cases) {
+    const TOnDemandConverter& converter = *odbc::Converters().DetectOnDemandConverter(c.source, c.dest);
+    EXPECT_EQ(converter.CalcLength, c.calculator) << int(c.source) << " " << int(c.dest);
+    EXPECT_EQ(converter.CalcScale, c.calculator) << int(c.source) << " " << int(c.dest);
+  }
+}
+
 TEST(ODBCConverters, Numerics) {
   CheckAll({
       // To numbers.

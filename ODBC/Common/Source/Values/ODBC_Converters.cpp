@@ -260,9 +260,20 @@ constexpr TConvertProcedure FindConverter() {
     return &ConvertFromODBC<Source, Dest>;
 }
 
-void AddODBCConverters(TConverterManager& manager) {
+// Apart from the templates, which would each carry a copy.
+[[gnu::noinline]] void Add(TConverterManager& manager, TDataType source, TDataType dest, TConvertProcedure get,
+                           TConvertProcedure put) {
+  const auto isDecimal = [](TDataType type) { return type == dtBCD || type == dtFMTBCD; };
+  const bool hasDigits = isDecimal(dest) || (isDecimal(source) && dest != dtBit);
+  const TCalcSizeFunc size = hasDigits ? TSizeConverters::Size0 : nullptr;
+  manager.AddOnDemandConverter(source, dest, {get, put, size, size});
+}
+
+}  // namespace
+
+void AddSQLODBCConvertersTo(TConverterManager& manager) {
   const auto add = [&manager]<TDataType Source, TDataType Dest>() {
-    manager.AddOnDemandConverter(Source, Dest, {FindConverter<Source, Dest>(), FindConverter<Dest, Source>()});
+    Add(manager, Source, Dest, FindConverter<Source, Dest>(), FindConverter<Dest, Source>());
   };
   const auto addBoth = [&add]<TDataType Source, TDataType Dest>() {
     add.template operator()<Source, Dest>();
@@ -283,12 +294,10 @@ void AddODBCConverters(TConverterManager& manager) {
   ForEachPair(kGuid, Join(TTypes<dtGuid>(), kTextsAndBytes), addBoth);
 }
 
-}  // namespace
-
 const TConverterManager& Converters() {
   static const TConverterManager* const converters = [] {
     auto* const manager = new TConverterManager;
-    AddODBCConverters(*manager);
+    AddSQLODBCConvertersTo(*manager);
     return manager;
   }();
   return *converters;
