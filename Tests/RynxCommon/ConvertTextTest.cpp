@@ -18,6 +18,7 @@ TEST(ConvertText, IntoTextsBytesAndLargeObjects) {
       {dtWStr, "äbc", dtMemo, csStringTruncated, "äb", 3},
       {dtAStr, "äbc", dtWideMemo, csStringTruncated, "äb", 2},
       {dtAStr, "äbc", dtBlob, csSuccess, "äbc"},
+      {dtAStr, "äbc", dtBlob, csStringTruncated, "äb", 3},
       {dtWStr, "äb", dtBlob, csSuccess, "\xE4\0b\0"s},
       {dtWStr, "äb", dtBytes, csSuccess, "\xE4\0b\0"s},
       {dtAStr, "äbc", dtExtVarBytes, csBinaryTruncated, "äb", 3},
@@ -90,12 +91,27 @@ TEST(ConvertText, ReadsInPiecesThatPartCharacters) {
 }
 
 TEST(ConvertText, ReadsAMemoInTheWidthThatItHas) {
+  const std::pair<TDataType, const char*> values[] = {
+      {dtAStr, "äb"}, {dtWStr, "äb"}, {dtInt32, "123"}, {dtDate, "2024-02-29"}};
   for (const auto& [held, said] : {std::pair(dtWideMemo, dtMemo), std::pair(dtMemo, dtWideMemo)}) {
-    for (const TDataType type : {dtAStr, dtWStr}) {
-      TTestValue source(held, "äb"), dest(type, 10);
+    for (const auto& [type, text] : values) {
+      TTestValue source(held, text), dest(type, 10);
       TConvertInfo info = source.To(dest, 10);
       EXPECT_EQ(FindConverter(said, type)(info), csSuccess);
-      EXPECT_EQ(dest.Text(info.DestLen), "äb");
+      EXPECT_EQ(dest.Text(info.DestLen), text);
     }
   }
+}
+
+TEST(ConvertText, AddsToAMemoOnlyTextOfItsWidth) {
+  TTestValue source(dtAStr, "cd"), narrow(dtMemo, "ab"), empty(dtMemo, "");
+  const auto append = [&source](TTestValue& dest) {
+    TConvertInfo info = source.To(dest, 0);
+    info.DestOffset = 2;
+    return FindConverter(dtAStr, dtWideMemo)(info);
+  };
+  EXPECT_THROW(append(narrow), kelvorn::InvalidOperationException);
+  EXPECT_EQ(narrow.Text(0), "ab");
+  EXPECT_EQ(append(empty), csSuccess);
+  EXPECT_EQ(BlobAt(empty.Address()).AsString(), "cd");
 }

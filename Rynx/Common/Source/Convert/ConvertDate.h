@@ -66,7 +66,7 @@ requires(IsDateTime(Source)) TConvertStatus Convert(TConvertInfo& info) {
 template <TDataType Source, TDataType Dest>
 requires((IsText(Source) || IsMemo(Source)) && IsDateTime(Dest)) TConvertStatus Convert(TConvertInfo& info) {
   TSQLTimeStamp moment;
-  const TConvertStatus status = ConvertDate(TUtf8Text(ReadSource<Source>(info)), moment, *info.FormatSettingsPtr);
+  const TConvertStatus status = ConvertDate(ReadUtf8<Source>(info), moment, *info.FormatSettingsPtr);
   if constexpr (Dest == dtSQLTimeStampOffset) {
     return PutValue(info, TSQLTimeStampOffset{moment, 0, 0}, status);
   } else if constexpr (Dest == dtTime) {  // of any day

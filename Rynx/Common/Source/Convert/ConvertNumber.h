@@ -66,7 +66,7 @@ requires(IsNumber(Source)) TConvertStatus Convert(TConvertInfo& info) {
 
 template <TDataType Source, TDataType Dest>
 requires((IsText(Source) || IsMemo(Source)) && IsNumber(Dest)) TConvertStatus Convert(TConvertInfo& info) {
-  return PutNumber<Dest, std::string_view>(info, TUtf8Text(ReadSource<Source>(info)));
+  return PutNumber<Dest, std::string_view>(info, ReadUtf8<Source>(info));
 }
 
 }  // namespace rynx

@@ -19,11 +19,8 @@ inline TConvertStatus PutGuid(TConvertInfo& info, const TGuidText& text, TConver
 template <TDataType Source, TDataType Dest>
 requires((IsText(Source) || IsMemo(Source)) && !IsNumber(Dest) && !IsDateTime(Dest)) TConvertStatus
     Convert(TConvertInfo& info) {
-  if constexpr (IsMemo(Source) && !IsBytes(Dest)) {
-    // The object knows better than its field how wide its text is.
-    constexpr TDataType kOther = Source == dtMemo ? dtWideMemo : dtMemo;
-    if (BlobAt(info.Source).IsUnicode() != IsWide(Source)) return Convert<kOther, Dest>(info);
-  }
+  if constexpr (IsMemo(Source) && !IsBytes(Dest))
+    if (HasOtherWidth<Source>(info)) return Convert<kOtherMemo<Source>, Dest>(info);
   const auto text = ReadSource<Source>(info);
   const auto bytes = [text] {
     if constexpr (IsWide(Source))
@@ -38,7 +35,7 @@ requires((IsText(Source) || IsMemo(Source)) && !IsNumber(Dest) && !IsDateTime(De
     const TConvertStatus status = ConvertGuid(TUtf8Text(text), guid);
     return PutGuid(info, guid, status);
   } else if constexpr (Dest != dtVariant) {
-    return PutRaw(Dest, info, bytes());
+    return PutRaw(Dest, info, bytes(), Dest == dtBlob ? csStringTruncated : csBinaryTruncated);
   } else {
     std::basic_string<typename decltype(text)::value_type> own(text.size(), 0);
     std::ranges::copy(bytes(), reinterpret_cast<uint8_t*>(own.data()));

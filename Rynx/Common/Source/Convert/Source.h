@@ -125,4 +125,20 @@ class TUtf8Text {
   std::string_view view_;
 };
 
+// A large object knows better than its field how wide its text is: whether a memo has that of the other kind.
+template <TDataType Type>
+bool HasOtherWidth(const TConvertInfo& info) {
+  return BlobAt(info.Source).IsUnicode() != IsWide(Type);
+}
+template <TDataType Type>
+inline constexpr TDataType kOtherMemo = Type == dtMemo ? dtWideMemo : dtMemo;
+
+// The source, a text or a memo.
+template <TDataType Type>
+TUtf8Text ReadUtf8(const TConvertInfo& info) {
+  if constexpr (IsMemo(Type))
+    if (HasOtherWidth<Type>(info)) return TUtf8Text(ReadSource<kOtherMemo<Type>>(info));
+  return TUtf8Text(ReadSource<Type>(info));
+}
+
 }  // namespace rynx

@@ -44,8 +44,12 @@ TPlace MakePlace(TDataType dest, TConvertInfo& info, size_t sourceLength, TConve
   info.DestLen = info.DestOffset + count;
   if (IsLargeObject(dest)) {
     TBlob& blob = BlobAt(info.Dest);
+    const bool isUnicode = dest == dtBlob ? blob.IsUnicode() : IsWide(dest);
+    const bool goesOn = kept != 0 && !blob.IsEmpty();
+    if (goesOn && blob.IsUnicode() != isUnicode)
+      throw kelvorn::InvalidOperationException("The large object holds text of another width");
     blob.EnableRollback();
-    if (kept == 0) blob.Clear(dest == dtBlob ? blob.IsUnicode() : IsWide(dest));
+    if (!goesOn) blob.Clear(isUnicode);
     place.To = blob.MakeRoom(kept, size);
     return place;
   }
