@@ -58,7 +58,7 @@ TEST(NumberText, ReadsDoubles) {
   for (const auto& bad :
        {std::string(""), std::string("-"), std::string("inf"), std::string("nan"), std::string("0x10"),
         std::string("1,5"), std::string("1.2.3"), std::string("1e5x"), std::string("1e400"),
-        std::string("1e99999999999999999999"), "1" + zeros, std::string("1 ")})
+        std::string("1e9223372036854775807"), std::string("1e99999999999999999999"), "1" + zeros, std::string("1 ")})
     EXPECT_FALSE(TextToDouble(bad)) << bad;
   EXPECT_EQ(TextToBool("0.0"), false);
   EXPECT_EQ(TextToBool("tRUE"), true);

@@ -75,7 +75,7 @@ std::optional<double> TextToDouble(std::string_view text) {
   double value = 0;
   if (std::from_chars(text.data(), text.data() + text.size(), value).ec == std::errc::result_out_of_range) {
     // Too large when the first digit stands in front of the point, the exponent counted in.
-    int64_t shift = exponent.empty() ? 0 : exponent[0] == '-' ? INT32_MIN : INT32_MAX;
+    int32_t shift = exponent.empty() ? 0 : exponent[0] == '-' ? INT32_MIN : INT32_MAX;
     std::from_chars(exponent.data(), exponent.data() + exponent.size(), shift);
     if (static_cast<int64_t>(whole - text.find_first_of("123456789")) + shift > 0) return std::nullopt;
     value = 0;
