@@ -58,9 +58,12 @@ TEST_F(CachedUpdates, AreUndone) {
   data.DeleteRecord();
   data.RevertRecord();
   EXPECT_EQ(Shown(data), "[b]dez");
+  data.SetToItem(5);
+  data.RemoveRecord();
+  data.SetToItem(2);
   data.SetCachedUpdates(false);
   EXPECT_EQ(Shown(data), "a[b]cd");
-  EXPECT_EQ(log, ".C...");
+  EXPECT_EQ(log, "..C..");
   EXPECT_FALSE(data.UpdatesPending());
 }
 
@@ -107,6 +110,18 @@ TEST_F(CachedUpdates, ArePendingAgainAfterAFailedTransaction) {
   EXPECT_EQ(Apply({}), "~aq. -cc. +ee. ");
   data.UpdateRecord(5, Record({"f"}));  // the server has it now
   EXPECT_EQ(Apply({}), "~ef. ");
+}
+
+TEST_F(CachedUpdates, ThatInsertedARowDoSoAgainAfterAFailedTransaction) {
+  const TItem dropped = data.AppendRecord(Record({"g"}));
+  Apply({}, {ukInsert});
+  data.UpdateRecord(5, Record({"f"}));
+  data.DeleteRecord(dropped);
+  EXPECT_EQ(Apply({}), "~az -cc ~ef. -gg. ");
+  data.RestoreUpdates();
+  EXPECT_EQ(Apply({}), "~az. -cc. +ff. ");
+  data.CommitUpdates();
+  EXPECT_EQ(Shown(data), "bdfz");
 }
 
 TEST_F(CachedUpdates, SurviveWhatTheHandlerDoes) {

@@ -145,7 +145,8 @@ class TMemData {
   // The next row becomes the current one, or else the last. A row whose deletion is cached stays current.
   void DeleteRecord();
 
-  // These are no changes for events and the cache; the last two make it forget the row's.
+  // These are no changes for events and the cache; the last two make it forget the row's, and the last
+  // reports that as undone.
   void PutRecord(const TRecordBuffer& buffer);
   void RefreshRecord(const TRecordBuffer& buffer);
   void RemoveRecord();
@@ -189,7 +190,7 @@ class TMemData {
   bool CachedUpdates() const;
   // Hides deleted rows; switching it off undoes the changes.
   void SetCachedUpdates(bool cachedUpdates);
-  // Changes are then neither gathered nor reported.
+  // While they would be cached, changes are then neither gathered nor reported.
   void SetLocalUpdate(bool localUpdate);
   bool InCacheProcessing() const;
   bool UpdatesPending() const;
@@ -202,7 +203,8 @@ class TMemData {
   void ApplyUpdates(TUpdateRecKinds kinds = {ukUpdate, ukInsert, ukDelete});
   // Applies what is pending, and forgets the changes that were applied.
   void CommitUpdates();
-  // After a transaction has failed: the applied changes are pending again.
+  // After a transaction has failed: the applied changes are pending again. A new row is to be inserted again as it
+  // is now, or is gone if it was deleted since.
   void RestoreUpdates();
   void CancelUpdates();
   // Undoes the change of the current row.

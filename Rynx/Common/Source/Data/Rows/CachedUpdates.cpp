@@ -144,10 +144,18 @@ void TMemData::CommitUpdates() {
 }
 
 void TMemData::RestoreUpdates() {
-  for (const auto& [entry, item] : Rows().Cache) {
-    TRowState& state = Rows().States.at(item);
+  TRowStore& rows = Rows();
+  std::vector<TItem> unknown;  // to the server, and changed as if they were not
+  for (const auto& [entry, item] : rows.Cache) {
+    TRowState& state = rows.States.at(item);
     if (state.Restore.Record) state.Rollback = std::exchange(state.Restore, {});
     state.UpdateResult = urNone;
+    if (state.IsNew && state.Status != isAppended) unknown.push_back(item);
+  }
+  for (const TItem item : unknown) {
+    TRowState& state = rows.States.at(item);
+    state.Rollback = {};
+    std::exchange(state.Status, isAppended) == isDeleted ? rows.Remove(item) : rows.Place(item);
   }
 }
 

@@ -30,7 +30,11 @@ TItem TMemData::Insert(TStoredRow row, TItem before) {
   const bool isChange = !rows.IsFetching;
   if (isChange && !rows.CachedUpdates) Fire(view_->Events.OnAppend);
   const TItem item = rows.Add(std::move(row), before);
-  if (isChange && rows.GathersChanges()) rows.AddCacheItem(item).Status = isAppended;
+  if (isChange && rows.GathersChanges()) {
+    TRowState& state = rows.AddCacheItem(item);
+    state.Status = isAppended;
+    state.IsNew = true;
+  }
   rows.Place(item);
   return item;
 }
@@ -207,8 +211,10 @@ void TMemData::RefreshRecord(const TRecordBuffer& buffer) {
 }
 
 void TMemData::RemoveRecord() {
+  const bool hadChange = CachedUpdates() && GetUpdateStatus(RequireCurrent()) != isUnmodified;
   Rows().Remove(RequireCurrent());
   StepOntoRow();
+  if (hadChange) Fire(Events().OnCacheChanged);
 }
 
 void TMemData::SetOnGetCachedBuffer(std::function<void(TRecordBuffer&)> handler) {

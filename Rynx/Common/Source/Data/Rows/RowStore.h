@@ -15,6 +15,7 @@ namespace rynx {
 struct TRowState {
   TItemStatus Status = isUnmodified;
   TUpdateRecAction UpdateResult = urNone;
+  bool IsNew = false;       // it was appended, whatever has happened to it since
   uint64_t CacheEntry = 0;  // 0: its change is not cached
   TStoredRow Rollback;      // what the server has, as far as is known; no record when that is the row itself
   TStoredRow Restore;       // what it had before the changes were applied
