@@ -101,6 +101,7 @@ TEST_F(Expression, ExhaustsNeitherStackNorPatience) {
   for (const char* opener : {"(", "NOT ", "+"})
     EXPECT_EQ(Value(Repeated(opener, 100'000) + "1"), "Illegal filter expression");
   EXPECT_EQ(Value(Repeated("1+", 30'000) + "1"), "30001");
+  EXPECT_EQ(Value(Repeated("(", 90) + "1" + Repeated(" BETWEEN -1 AND 1)", 90)), "True");
   EXPECT_EQ(Value("'" + Repeated("a", 2000) + "' LIKE '" + Repeated("%a", 50) + "b'"), "False");
 }
 

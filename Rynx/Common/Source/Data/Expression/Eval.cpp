@@ -17,6 +17,7 @@ class TEvaluator {
     const TExpressionNode& node = nodes_[index];
     if (node.NodeType == ntField || node.NodeType == ntValue) return WithFunction(node, Plain(node));
     if (node.NodeType == ntNot) return !IsTrue(Eval(node.LeftOperand));
+    if (node.NodeType == ntBetween || node.NodeType == ntNotBetween) return Between(node);
     return node.IsChain() ? Chain(index) : Comparison(node);
   }
 
@@ -73,8 +74,21 @@ class TEvaluator {
              (type == ntIn);
     }
     const Variant right = Beside(leftNode, Operand(node.RightOperand));
-    if (type < ntMore || type > ntLessEqual)
-      return (Matches(type, left, right) != beginsWithNot) == (type == ntEqual || type == ntLike);
+    if (type >= ntMore && type <= ntLessEqual) return IsOrdered(type, left, right);
+    return (Matches(type, left, right) != beginsWithNot) == (type == ntEqual || type == ntLike);
+  }
+
+  // The value is worked out once: it may be another BETWEEN, and twice at each level would never end.
+  bool Between(const TExpressionNode& node) const {
+    const Variant value = Operand(node.LeftOperand);
+    const auto is = [&](TExpressionType type, size_t bound) {
+      return IsOrdered(type, Beside(bound, value), Beside(node.LeftOperand, Operand(bound)));
+    };
+    return node.NodeType == ntBetween ? is(ntMoreEqual, node.RightOperand) && is(ntLessEqual, node.UpperBound)
+                                      : is(ntLess, node.RightOperand) || is(ntMore, node.UpperBound);
+  }
+
+  static bool IsOrdered(TExpressionType type, const Variant& left, const Variant& right) {
     if (left.IsNull() || right.IsNull()) return false;
     const auto order = Order(left, right);
     return type == ntMore ? order > 0 : type == ntLess ? order < 0 : type == ntMoreEqual ? order >= 0 : order <= 0;

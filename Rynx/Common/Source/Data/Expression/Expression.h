@@ -26,6 +26,8 @@ enum class TExpressionType : uint8_t {
   ntNotLike,
   ntIn,
   ntNotIn,
+  ntBetween,
+  ntNotBetween,
   ntAnd,
   ntOr,
   ntPlus,
@@ -52,6 +54,7 @@ using enum TExpressionType;
 struct TExpressionNode {
   TExpressionType NodeType = ntUnknown;
   size_t LeftOperand = 0, RightOperand = 0;
+  size_t UpperBound = 0;  // of BETWEEN, whose right operand is the lower one
   // In a chain such as a + b - c, the operator that takes this node's result. A chain may be of any length, so it is
   // walked along these, not by recursion.
   size_t NextOperator = 0;

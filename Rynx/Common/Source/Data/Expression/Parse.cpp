@@ -82,11 +82,10 @@ class TGrammar {
 
   size_t BetweenExpr(size_t value, bool isNegated) {
     if (isNegated) Require({lxNumber, lxString, blMinus});
-    const size_t lower = Operator(isNegated ? ntLess : ntMoreEqual, value, MathExpr());
+    const size_t lower = MathExpr();
     Skip(blAND);
     Require({lxNumber, lxString, blMinus});
-    const size_t upper = Operator(isNegated ? ntMore : ntLessEqual, value, MathExpr());
-    return Operator(isNegated ? ntOr : ntAnd, lower, upper);
+    return Add({isNegated ? ntNotBetween : ntBetween, value, lower, MathExpr()});
   }
 
   size_t InExpr() {
