@@ -65,6 +65,13 @@ TEST(FieldValue, BecomesAVariantAndComesBack) {
   }
 }
 
+TEST(FieldValue, LosesNoDigitOfTheLongestDecimals) {
+  const std::string digits = std::string(35, '1') + '.' + std::string(30, '7');
+  EXPECT_EQ(GetFieldAsVariant(Field(dtFMTBCD, 30), std::optional(digits)).ToText(), digits);
+  EXPECT_EQ(MessageOf([&] { PutFieldAsVariant(Field(dtFMTBCD, 30), digits); }), "Value is out of range: " + digits);
+  EXPECT_EQ(PutFieldAsVariant(Field(dtFMTBCD, 1), digits), std::string(35, '1') + ".8");
+}
+
 TEST(FieldValue, IsWrittenAsTheServerWritesIt) {
   const auto wide = std::make_shared<TBlob>(true);
   wide->Write(0, kelvorn::AsBytes("\x3D\xD8\x00\xDE"s));

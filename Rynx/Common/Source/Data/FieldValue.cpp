@@ -24,6 +24,14 @@ constexpr int kCurrencyScale = 4;
 
 // ---- Reading
 
+// Those that are written, without the zeros at the end; 0 for a number with an exponent. The server's longest
+// decimals have more than a TBcd keeps.
+int FractionDigits(std::string_view number) {
+  const size_t point = number.find('.');
+  if (point == number.npos || number.find_first_of("eE") != number.npos) return 0;
+  return static_cast<int>(number.find_last_not_of('0') - point);
+}
+
 std::optional<TCurrency> CurrencyOf(const TBcd& decimal) {
   TBcd scaled;
   if (!BcdRescale(decimal, scaled, TBcd::kMaxDigits, kCurrencyScale)) return std::nullopt;
@@ -82,7 +90,8 @@ Variant Read(TDataType type, std::string_view text) {
       return OrEmpty(TextToDouble(text));
     case vkDecimal: {
       const auto decimal = TextToBcd(text);
-      return decimal && type == dtBCD ? OrEmpty(CurrencyOf(*decimal)) : OrEmpty(decimal);
+      if (!decimal || decimal->Scale() < FractionDigits(text)) return {};
+      return type == dtBCD ? OrEmpty(CurrencyOf(*decimal)) : *decimal;
     }
     default:
       return ReadMoment(kind, text);
@@ -184,6 +193,7 @@ std::string WriteDecimal(const TFieldDesc& field, const Variant& value) {
   std::string text = NumberText(value);
   if (!TextToDouble(text)) Refuse(csInvalidNumericValue, value);
   auto decimal = TextToBcd(text);
+  if (decimal && decimal->Scale() < std::min<int>(FractionDigits(text), field.Scale)) decimal.reset();
   if (decimal && (field.Length > 0 || field.Scale > 0)) decimal = Rounded(*decimal, field.Scale);
   if (decimal && field.DataType == dtBCD) decimal = Rounded(*decimal, kCurrencyScale);
   if (!decimal || (field.DataType == dtBCD && !CurrencyOf(*decimal))) Refuse(csValueOutOfRange, value);
