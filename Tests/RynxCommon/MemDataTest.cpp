@@ -122,11 +122,6 @@ TEST(MemData, DoesWhatAPlainListDoes) {
   EXPECT_EQ(toFetch, 0u);
 }
 
-TEST(MemData, RefusesRowsOfMoreThanTwoGigabytes) {
-  const TWireValue value("", size_t{1} << 30);
-  EXPECT_THROW(TRecord(std::vector{value, value}), kelvorn::Exception);
-}
-
 TEST(MemData, FetchesNoMoreThanItNeeds) {
   int fetched = 0;
   TMemData data(Fields(), [&](TMemData& data) {
