@@ -86,13 +86,25 @@ TEST(Encoding, WritesIntoABufferOnlyWhatFits) {
   EXPECT_EQ(BytesToHex(room), "07c3a9");
 }
 
-TEST(Encoding, KnowsWhereABlockCutsACharacter) {
+TEST(Encoding, ReadsATextAlikeWhereverItsBlocksEnd) {
   const struct {
     uint32_t codePage;
     const char* hex;
-    size_t tail;
-  } cases[] = {{65001, "41e282", 2}, {1200, "41003dd8", 2}, {1201, "d83dde", 3}, {1200, "4100", 0},
-               {1252, "e9", 0},      {932, "ff8282", 0},    {932, "828282", 1}};
-  for (const auto& c : cases)
-    EXPECT_EQ(Encoding::GetEncoding(c.codePage).IncompleteTail(HexToBytes(c.hex)), c.tail) << c.hex;
+    const char* text;
+  } cases[] = {{65001, "41e282ac41e282", "A€A\uFFFD"},
+               {1200, "41003dd800de4100", "A😀A"},
+               {1201, "d83dde000041", "😀A"},
+               {1252, "e941", "éA"},
+               {1258, "61ec62", "áb"},
+               {932, "ff828282a082", "\uFFFDｂあ\uFFFD"},
+               {50220, "1b2442467c4b5c1b284241", "日本A"},
+               {65000, "2b5a65566e4c412d41", "日本A"}};
+  for (const auto& c : cases) {
+    const TBytes bytes = HexToBytes(c.hex);
+    for (size_t cut = 0; cut <= bytes.size(); ++cut) {
+      const auto decoder = Encoding::GetEncoding(c.codePage).GetDecoder();
+      const std::string first = decoder->GetString(TByteView(bytes).first(cut), false);
+      EXPECT_EQ(first + decoder->GetString(TByteView(bytes).subspan(cut), true), c.text) << c.hex << ' ' << cut;
+    }
+  }
 }

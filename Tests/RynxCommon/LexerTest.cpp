@@ -190,3 +190,24 @@ TEST(Lexer, ReadsAStreamLikeItsText) {
     }
   }
 }
+
+TEST(Lexer, KeepsTheShiftOfAnEncodingFromBlockToBlock) {
+  std::string text = "'";
+  while (text.size() < 150'000) text += "日本語";
+  text += "'";
+  for (const uint32_t codePage : {50220, 65000}) {
+    const kelvorn::CodePageEncoding encoding(codePage);
+    std::istringstream input(std::string(kelvorn::AsText(encoding.GetBytes(text))));
+    TParserStream stream(input, encoding);
+    TParser parser(stream);
+    ASSERT_TRUE(parser.GetNext());
+    EXPECT_TRUE(parser.Token().Text == text) << codePage;
+  }
+}
+
+TEST(Lexer, DoesNotTakeAFailedStreamForItsEnd) {
+  std::istringstream input("a b");
+  input.setstate(std::ios::badbit);
+  TParserStream stream(input);
+  EXPECT_THROW(TParser(stream).GetNext(), kelvorn::EKvError);
+}

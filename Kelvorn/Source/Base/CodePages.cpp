@@ -84,12 +84,10 @@ class TConversion {
     input = {at, left};
     return failure;
   }
-  void Append(std::string_view text) { result_ += text; }
   // Shifts back, and hands over a letter that iconv was keeping for an accent.
-  std::string& Finish() {
-    Run(nullptr, nullptr);
-    return result_;
-  }
+  void Finish() { Run(nullptr, nullptr); }
+
+  std::string Result;
 
  private:
   int Run(char** input, size_t* left) {
@@ -97,13 +95,12 @@ class TConversion {
       char block[4096], *to = block;
       size_t room = sizeof block;
       const int failure = iconv(handle_, input, left, &to, &room) == static_cast<size_t>(-1) ? errno : 0;
-      result_.append(block, to);
+      Result.append(block, to);
       if (failure != E2BIG) return failure;
     }
   }
 
   iconv_t handle_;
-  std::string result_;
 };
 
 TBytes Encode(uint32_t codePage, std::string_view text) {
@@ -114,38 +111,45 @@ TBytes Encode(uint32_t codePage, std::string_view text) {
     std::string_view mark = "?";
     conversion.Take(mark);
   }
-  return ToBytes(AsBytes(conversion.Finish()));
+  conversion.Finish();
+  return ToBytes(AsBytes(conversion.Result));
 }
 
-std::string_view AfterFirstByte(std::string_view bytes) {
-  return bytes.substr(bytes.empty() ? 0 : 1);
-}
+class TSystemDecoder final : public TDecoder {
+ public:
+  explicit TSystemDecoder(uint32_t codePage)
+      : conversion_(TConversion::FromCodePage, codePage), isSingleByte_(Find(codePage).MostBytes == 1) {}
+
+  std::string Take(TByteView& bytes, bool isLast) override {
+    std::string_view rest = AsText(bytes);
+    while (!rest.empty()) {
+      const int failure = conversion_.Take(rest);
+      if (failure == 0 || (failure == EINVAL && !isLast)) break;
+      if (isSingleByte_) conversion_.Finish();  // the others would forget their shift
+      conversion_.Result += "\uFFFD";
+      rest.remove_prefix(failure == EINVAL || rest.empty() ? rest.size() : 1);
+    }
+    if (isLast) conversion_.Finish();
+    bytes = AsBytes(rest);
+    return std::exchange(conversion_.Result, {});
+  }
+
+ private:
+  TConversion conversion_;
+  const bool isSingleByte_;
+};
 
 std::string Decode(uint32_t codePage, TByteView bytes) {
-  if (bytes.empty()) return {};
-  TConversion conversion(TConversion::FromCodePage, codePage);
-  for (std::string_view rest = AsText(bytes); !rest.empty();) {
-    const int failure = conversion.Take(rest);
-    if (failure == 0) break;
-    if (Find(codePage).MostBytes == 1) conversion.Finish();  // the others would forget their shift
-    conversion.Append("\uFFFD");
-    rest = failure == EINVAL ? "" : AfterFirstByte(rest);
-  }
-  return std::move(conversion.Finish());
+  return bytes.empty() ? "" : TSystemDecoder(codePage).Take(bytes, true);
 }
 
-// Most of these sets can only be read from the front.
-size_t Tail(uint32_t codePage, TByteView bytes) {
-  if (Find(codePage).MostBytes == 1) return 0;
-  TConversion conversion(TConversion::FromCodePage, codePage);
-  std::string_view rest = AsText(bytes);
-  while (!rest.empty() && conversion.Take(rest) == EILSEQ) rest = AfterFirstByte(rest);
-  return rest.size();
+std::unique_ptr<TDecoder> NewDecoder(uint32_t codePage) {
+  return std::make_unique<TSystemDecoder>(codePage);
 }
 
 }  // namespace
 
-constinit const Encoding::TForm CodePageEncoding::kSystem = {Encode, Decode, Tail};
+constinit const Encoding::TForm CodePageEncoding::kSystem = {Encode, Decode, NewDecoder};
 
 CodePageEncoding::CodePageEncoding(uint32_t codePage) : Encoding(kSystem, codePage, Find(codePage).MostBytes) {}
 

@@ -49,10 +49,37 @@ size_t Utf16Tail(uint32_t codePage, TByteView bytes) {
   return odd + ((highByte & 0xFC) == 0xD8 ? 2 : 0);
 }
 
+// Here the last bytes alone tell whether a character is cut: Tail counts those that it has.
+template <auto Decode, auto Tail>
+class TUnicodeDecoder final : public TDecoder {
+ public:
+  explicit TUnicodeDecoder(uint32_t codePage) : codePage_(codePage) {}
+  static std::unique_ptr<TDecoder> New(uint32_t codePage) { return std::make_unique<TUnicodeDecoder>(codePage); }
+
+ private:
+  std::string Take(TByteView& bytes, bool isLast) override {
+    const TByteView whole = bytes.first(bytes.size() - (isLast ? 0 : Tail(codePage_, bytes)));
+    bytes = bytes.subspan(whole.size());
+    return Decode(codePage_, whole);
+  }
+
+  const uint32_t codePage_;
+};
+
 }  // namespace
 
-constinit const Encoding::TForm Encoding::kUtf8 = {EncodeUtf8, DecodeUtf8, Utf8Tail};
-constinit const Encoding::TForm Encoding::kUtf16 = {EncodeUtf16, DecodeUtf16, Utf16Tail};
+constinit const Encoding::TForm Encoding::kUtf8 = {EncodeUtf8, DecodeUtf8,
+                                                   TUnicodeDecoder<DecodeUtf8, Utf8Tail>::New};
+constinit const Encoding::TForm Encoding::kUtf16 = {EncodeUtf16, DecodeUtf16,
+                                                    TUnicodeDecoder<DecodeUtf16, Utf16Tail>::New};
+
+std::string TDecoder::GetString(TByteView block, bool isLast) {
+  undecoded_.insert(undecoded_.end(), block.begin(), block.end());
+  TByteView rest = undecoded_;
+  std::string text = Take(rest, isLast);
+  undecoded_.erase(undecoded_.begin(), undecoded_.end() - std::ssize(rest));
+  return text;
+}
 
 TBytes Encoding::Convert(Encoding from, Encoding to, TByteView bytes) {
   return from == to ? ToBytes(bytes) : to.GetBytes(from.GetString(bytes));

@@ -1,9 +1,25 @@
 // How text is laid down as bytes where it leaves the driver: in files, binary values, encoded structures.
 #pragma once
 
+#include <memory>
+
 #include "Base/Bytes.h"
 
 namespace kelvorn {
+
+// Reads one text that arrives in blocks. It keeps what a block leaves open: a cut character, or a shift.
+class TDecoder {
+ public:
+  virtual ~TDecoder() = default;
+
+  std::string GetString(TByteView block, bool isLast);
+
+ private:
+  // The bytes lose what was read: all of them when they are the last.
+  virtual std::string Take(TByteView& bytes, bool isLast) = 0;
+
+  TBytes undecoded_;
+};
 
 // A small value: copy and compare it. Used as Encoding::Unicode.GetBytes(text). Any thread may use any encoding.
 class Encoding {
@@ -27,8 +43,7 @@ class Encoding {
   size_t GetBytes(std::string_view text, std::span<uint8_t> to) const;
   // Malformed bytes become U+FFFD; an odd last byte of UTF-16 is ignored.
   std::string GetString(TByteView bytes) const { return form_->Decode(codePage_, bytes); }
-  // Bytes at the end that begin a character without completing it (for texts that arrive in blocks).
-  size_t IncompleteTail(TByteView bytes) const { return form_->IncompleteTail(codePage_, bytes); }
+  std::unique_ptr<TDecoder> GetDecoder() const { return form_->NewDecoder(codePage_); }
 
   bool IsSingleByte() const { return *this == ASCII || mostBytes_ == 1; }
   // Both count characters in units of UTF-16.
@@ -42,7 +57,7 @@ class Encoding {
   struct TForm {
     TBytes (*Encode)(uint32_t codePage, std::string_view text);
     std::string (*Decode)(uint32_t codePage, TByteView bytes);
-    size_t (*IncompleteTail)(uint32_t codePage, TByteView bytes);
+    std::unique_ptr<TDecoder> (*NewDecoder)(uint32_t codePage);
   };
   constexpr Encoding(const TForm& form, uint32_t codePage, uint8_t mostBytes)
       : form_(&form), codePage_(codePage), mostBytes_(mostBytes) {}

@@ -1,6 +1,6 @@
 #include "SQL/ParserStream.h"
 
-#include <istream>
+#include "Base/Streams.h"
 
 namespace rynx {
 
@@ -10,16 +10,10 @@ void TParserStream::ReadNextBlock(size_t drop) {
   offset_ += drop;
   text_.erase(0, drop);
 
-  const size_t kept = undecoded_.size();
-  const size_t wanted = std::min(kBlockSize, left_);
-  undecoded_.resize(kept + wanted);
-  const size_t read = stream_.read(reinterpret_cast<char*>(undecoded_.data() + kept), wanted).gcount();
-  undecoded_.resize(kept + read);
-  left_ = read < wanted ? 0 : left_ - read;
-
-  const size_t whole = undecoded_.size() - (left_ ? encoding_.IncompleteTail(undecoded_) : 0);
-  text_ += encoding_.GetString({undecoded_.data(), whole});
-  undecoded_.erase(undecoded_.begin(), undecoded_.begin() + whole);
+  kelvorn::TBytes room(std::min(kBlockSize, left_));
+  const kelvorn::TByteView block = kelvorn::ReadBlock(stream_, room);
+  left_ = block.size() < room.size() ? 0 : left_ - block.size();
+  text_ += decoder_->GetString(block, left_ == 0);
 }
 
 // A token that ends near the end of what is at hand may go on in the next block: it is read again with that.

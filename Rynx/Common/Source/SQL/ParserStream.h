@@ -10,10 +10,11 @@ namespace rynx {
 
 class TParserStream {
  public:
-  // Takes `size` bytes from where the stream stands, or all that it has. The stream outlives this.
+  // Takes `size` bytes from where the stream stands, or all that it has. The stream outlives this; when it fails, the
+  // parser raises an error.
   explicit TParserStream(std::istream& stream, kelvorn::Encoding encoding = kelvorn::Encoding::Default,
                          uint64_t size = UINT64_MAX)
-      : stream_(stream), encoding_(encoding), left_(size) {}
+      : stream_(stream), decoder_(encoding.GetDecoder()), left_(size) {}
 
  private:
   friend class TParser;
@@ -22,9 +23,8 @@ class TParserStream {
   void ReadNextBlock(size_t drop);
 
   std::istream& stream_;
-  kelvorn::Encoding encoding_;
+  std::unique_ptr<kelvorn::TDecoder> decoder_;
   uint64_t left_;
-  kelvorn::TBytes undecoded_;  // the start of a character whose rest is in the next block
   std::string text_;
   int64_t offset_ = 0;  // where the text begins
   TParser::TPlace place_;
