@@ -127,6 +127,7 @@ TEST(Blob, GoesThroughFilesAndStreams) {
   std::remove(file.c_str());
   EXPECT_EQ(back.AsBytes(), blob.AsBytes());
   EXPECT_TRUE(MessageOf([&] { back.LoadFromFile(file); }).starts_with("Cannot open file"));
+  EXPECT_THROW(back.LoadFromFile(testing::TempDir()), kelvorn::Exception);
   EXPECT_EQ(MessageOf([&] { blob.SaveToFile("/dev/full"); }), "Stream write error");
   std::istringstream empty;
   back.LoadFromStream(empty);

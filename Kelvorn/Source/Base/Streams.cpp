@@ -15,6 +15,10 @@ void CheckRead(const std::istream& stream) {
   if (stream.bad() || (stream.fail() && !stream.eof())) throw EKvError(seStreamReadError);
 }
 
+void CheckWritten(const std::ostream& stream) {
+  if (!stream) throw Exception("Stream write error");
+}
+
 void CheckApart(const std::istream& from, const std::ostream& to) {
   if (!from.rdbuf() || !to.rdbuf() || from.rdbuf() == to.rdbuf()) throw EKvError(seInvalidInputArgs);
 }
@@ -32,7 +36,11 @@ TByteView ReadBlock(std::istream& stream, std::span<uint8_t> room) {
 }
 
 void WriteBlock(std::ostream& stream, TByteView bytes) {
-  if (!stream.write(AsText(bytes).data(), std::ssize(bytes))) throw Exception("Stream write error");
+  CheckWritten(stream.write(AsText(bytes).data(), std::ssize(bytes)));
+}
+
+void Flush(std::ostream& stream) {
+  CheckWritten(stream.flush());
 }
 
 bool TStreamUtils::ReadLine(std::istream& stream, std::string& line, size_t maxLineLength, Encoding encoding) {

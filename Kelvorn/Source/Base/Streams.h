@@ -11,6 +11,7 @@ namespace kelvorn {
 // Answers the start of the room that was filled: all of it but at the end of the stream.
 TByteView ReadBlock(std::istream& stream, std::span<uint8_t> room);
 void WriteBlock(std::ostream& stream, TByteView bytes);
+void Flush(std::ostream& stream);
 
 struct TStreamUtils {
   // A line ends at LF, CR or CR LF. One that has `maxLineLength` bytes without its end is cut there, and the rest is

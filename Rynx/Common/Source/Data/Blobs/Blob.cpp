@@ -1,9 +1,9 @@
 #include "Data/Blob.h"
 
 #include <fstream>
-#include <iterator>
 
-#include "Base/Errors.h"
+#include "Base/Files.h"
+#include "Base/Streams.h"
 
 namespace rynx {
 
@@ -67,25 +67,29 @@ void TBlob::Cancel() {
 }
 
 void TBlob::LoadFromStream(std::istream& stream) {
+  constexpr size_t kStreamBlock = 65536;
   stream.clear();
   stream.rdbuf()->pubseekpos(0, std::ios::in);
-  const TBytes bytes(std::istreambuf_iterator<char>(stream), {});
+  TBytes bytes, room(kStreamBlock);
+  for (kelvorn::TByteView block; !(block = kelvorn::ReadBlock(stream, room)).empty();)
+    bytes.insert(bytes.end(), block.begin(), block.end());
   bytes.empty() ? Clear() : SetAsBytes(bytes);
 }
 
 void TBlob::SaveToStream(std::ostream& stream) const {
-  if (!(stream << kelvorn::AsText(AsBytes()) << std::flush)) throw kelvorn::Exception("Stream write error");
+  kelvorn::WriteBlock(stream, AsBytes());
+  kelvorn::Flush(stream);
 }
 
 void TBlob::LoadFromFile(const std::string& fileName) {
   std::ifstream file(fileName, std::ios::binary);
-  if (!file) throw kelvorn::Exception("Cannot open file " + fileName + ": " + kelvorn::SystemErrorText(errno));
+  if (!file) throw kelvorn::EFileError("open", fileName, errno);
   LoadFromStream(file);
 }
 
 void TBlob::SaveToFile(const std::string& fileName) const {
   std::ofstream file(fileName, std::ios::binary);
-  if (!file) throw kelvorn::Exception("Cannot create file " + fileName + ": " + kelvorn::SystemErrorText(errno));
+  if (!file) throw kelvorn::EFileError("create", fileName, errno);
   SaveToStream(file);
 }
 
