@@ -5,8 +5,6 @@
 #include <cstdlib>
 #include <ctime>
 
-#include "Base/Clock.h"
-
 TEST(TimeZone, IsCountedInMinutesEastOfUTC) {
   for (const auto& [zone, minutes] : {std::pair("EAST-5:30", 330), std::pair("WEST8", -480)}) {
     ::setenv("TZ", zone, 1);
