@@ -4,7 +4,7 @@
 #include <string>
 
 #include "Base/Errors.h"
-#include "Crypto/Secret.h"
+#include "Base/Secret.h"
 
 namespace kelvorn {
 

@@ -12,7 +12,7 @@
 #include <vector>
 
 #include "Base/Bytes.h"
-#include "Crypto/Secret.h"
+#include "Base/Secret.h"
 
 namespace kelvorn {
 

@@ -5,8 +5,8 @@
 #include <span>
 
 #include "Base/Bytes.h"
+#include "Base/Secret.h"
 #include "Crypto/Authenticators.h"
-#include "Crypto/Secret.h"
 
 namespace kelvorn {
 

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "Base/Secret.h"
 #include "Crypto/Field25519.h"
 #include "Crypto/Hash.h"
-#include "Crypto/Secret.h"
 
 namespace kelvorn {
 namespace {

@@ -3,8 +3,8 @@
 
 #include <memory>
 
+#include "Base/Secret.h"
 #include "Crypto/Hash.h"
-#include "Crypto/Secret.h"
 
 namespace kelvorn {
 

@@ -4,7 +4,7 @@
 #include <array>
 
 #include "Base/Bytes.h"
-#include "Crypto/Secret.h"
+#include "Base/Secret.h"
 
 namespace kelvorn {
 

@@ -4,8 +4,8 @@
 #include <memory>
 #include <optional>
 
+#include "Base/Secret.h"
 #include "Certificates/RSAParams.h"
-#include "Crypto/Secret.h"
 
 struct evp_pkey_st;
 

@@ -6,8 +6,8 @@
 #include <mutex>
 #include <optional>
 
+#include "Base/Secret.h"
 #include "Crypto/Random.h"
-#include "Crypto/Secret.h"
 
 namespace kelvorn {
 

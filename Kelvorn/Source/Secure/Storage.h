@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "Crypto/Secret.h"
+#include "Base/Secret.h"
 
 namespace kelvorn {
 
