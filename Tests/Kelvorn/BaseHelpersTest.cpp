@@ -6,8 +6,8 @@
 #include "Base/Arithmetic.h"
 #include "Base/Collection.h"
 #include "Base/Logger.h"
-#include "Base/Strings.h"
 #include "Base/TableHash.h"
+#include "Base/Text.h"
 #include "Support/MessageOf.h"
 
 using namespace kelvorn;

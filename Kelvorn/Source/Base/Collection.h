@@ -3,9 +3,9 @@
 
 #include <functional>
 #include <stdexcept>
+#include <utility>
 #include <vector>
 
-#include "Base/Strings.h"
 #include "Base/Text.h"
 
 namespace kelvorn {

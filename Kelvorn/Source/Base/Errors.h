@@ -70,6 +70,9 @@ class EZnError : public Exception {
 struct ArgumentException : Exception {
   using Exception::Exception;
 };
+struct EArgumentOutOfRangeException : ArgumentException {
+  using ArgumentException::ArgumentException;
+};
 struct EConvertError : Exception {
   using Exception::Exception;
 };

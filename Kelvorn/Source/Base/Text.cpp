@@ -65,4 +65,25 @@ std::string_view Trim(std::string_view text) {
   return text;
 }
 
+std::string Replace(std::string_view text, std::string_view oldValue, std::string_view newValue) {
+  std::string replaced;
+  for (size_t at; !oldValue.empty() && (at = text.find(oldValue)) != text.npos;) {
+    replaced.append(text.substr(0, at)).append(newValue);
+    text.remove_prefix(at + oldValue.size());
+  }
+  replaced += text;
+  return replaced;
+}
+
+std::vector<std::string> SplitToList(std::string_view text, char separator, bool trim) {
+  const std::string_view blanks = trim ? " \t\r\n" : "";
+  std::vector<std::string> parts;
+  while (!text.empty()) {
+    const std::string_view part = TakeToken(text, {&separator, 1});
+    const size_t first = part.find_first_not_of(blanks);
+    if (first != part.npos) parts.emplace_back(part.substr(first, part.find_last_not_of(blanks) + 1 - first));
+  }
+  return parts;
+}
+
 }  // namespace kelvorn

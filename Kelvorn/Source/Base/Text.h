@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace kelvorn {
 
@@ -30,6 +31,13 @@ size_t Utf8Bytes(std::u16string_view utf16);
 void AppendUtf8(std::string& text, char32_t codePoint);
 // Removes the first character of a text that is not empty, and answers it.
 char32_t TakeCharacter(std::string_view& utf8);
+
+struct TCodePoint {
+  char32_t Value;
+  size_t CharLength;  // in units of UTF-16
+};
+// The index counts units from 1. Throws when it lies outside the text, or where no well-formed character begins.
+TCodePoint CodePointAtIndex(std::u16string_view text, int64_t index);
 
 // Characters (code points) of a text; bytes taken by its first `characters` characters.
 size_t CountCharacters(std::string_view utf8);
@@ -96,6 +104,13 @@ constexpr std::string_view TakeToken(std::string_view& text, std::string_view se
   text.remove_prefix(token.size() == text.size() ? token.size() : token.size() + separator.size());
   return token;
 }
+
+// Every occurrence, from left to right; what was put in is not searched again. An empty `oldValue` occurs nowhere.
+std::string Replace(std::string_view text, std::string_view oldValue, std::string_view newValue);
+
+// The parts between the separators that are not empty. With `trim` they first lose the spaces, tabs and line ends at
+// both ends.
+std::vector<std::string> SplitToList(std::string_view text, char separator, bool trim);
 
 // The texts that textOf makes of the parts, with the separator between them.
 template <class TParts, class TTextOf>

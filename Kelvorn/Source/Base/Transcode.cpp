@@ -3,6 +3,7 @@
 #include <bit>
 
 #include "Base/Bytes.h"
+#include "Base/Errors.h"
 #include "Base/Text.h"
 
 namespace kelvorn {
@@ -201,6 +202,19 @@ char32_t TakeCharacter(std::string_view& utf8) {
   const char32_t codePoint = ReadUtf8(at, at + utf8.size());
   utf8.remove_prefix(at - utf8.data());
   return codePoint;
+}
+
+TCodePoint CodePointAtIndex(std::u16string_view text, int64_t index) {
+  if (index < 1 || index > std::ssize(text))
+    throw EArgumentOutOfRangeException(
+        Format("String index out of range (%d).  Must be >= %d and <= %d", index, 1, text.size()));
+  const char16_t *const start = &text[index - 1], *at = start;
+  const char32_t codePoint = ReadUtf16(at, text.data() + text.size());
+  if (codePoint != kReplacement || *start == kReplacement) return {codePoint, static_cast<size_t>(at - start)};
+  const bool isHigh = *start < 0xDC00;
+  throw EArgumentOutOfRangeException(
+      Format("%s surrogate char without a %s surrogate char at index: %d. Check that the string is encoded properly",
+             isHigh ? "High" : "Low", isHigh ? "following low" : "preceding high", index));
 }
 
 size_t CountCharacters(std::string_view utf8) {
