@@ -41,7 +41,7 @@ std::vector<std::string> ParseQuotedList(std::string_view list) {
   std::string plain;
   for (const char c : list)
     if (c != '\'' && !(c == ' ' && plain.ends_with(' '))) plain += c;
-  return rynx::SplitCommaList(plain);
+  return kelvorn::SplitToList(plain, ',', true);
 }
 
 }  // namespace odbc

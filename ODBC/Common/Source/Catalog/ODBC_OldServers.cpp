@@ -116,7 +116,7 @@ TCatalogRows TODBCMetaData::GetOldTablePrivileges(const TNames& names) {
        query_.Ask("SELECT Db, Table_name, Grantor, User, Table_priv FROM mysql.tables_priv" +
                   query_.Where({{"Db", names.Catalog, coAnyCase}, {"Table_name", names.Name, coLike}}))) {
     // One set holds the privileges, and the right to grant them.
-    std::vector<std::string> privileges = SplitCommaList(kelvorn::ToUpper(grant.Text(4)));
+    std::vector<std::string> privileges = kelvorn::SplitToList(kelvorn::ToUpper(grant.Text(4)), ',', true);
     const bool isGrantable = std::erase(privileges, "GRANT") > 0;
     for (const std::string& privilege : privileges)
       rows.push_back({grant[0], {}, grant[1], grant[2], grant[3], privilege, isGrantable ? "YES" : "NO"});

@@ -29,16 +29,6 @@ TMemData ToMemData(std::span<const TCatalogColumn> columns, TCatalogRows rows) {
   return data;
 }
 
-std::vector<std::string> SplitCommaList(std::string_view text) {
-  std::vector<std::string> items;
-  while (!text.empty()) {
-    const size_t end = std::min(text.find(','), text.size());
-    if (const std::string_view item = kelvorn::Trim(text.substr(0, end)); !item.empty()) items.emplace_back(item);
-    text.remove_prefix(std::min(end + 1, text.size()));
-  }
-  return items;
-}
-
 void AddCondition(std::string& where, std::string_view condition) {
   where.append(where.empty() ? " WHERE " : " AND ").append(condition);
 }

@@ -26,9 +26,6 @@ struct TCatalogColumn {
 // Rows that are too short get NULLs; those that are too long lose what the columns have no place for.
 TMemData ToMemData(std::span<const TCatalogColumn> columns, TCatalogRows rows);
 
-// The items between the commas, trimmed; empty ones are left out.
-std::vector<std::string> SplitCommaList(std::string_view text);
-
 // Makes a text that is empty, or is a WHERE clause with a blank before it, ask for one thing more.
 void AddCondition(std::string& where, std::string_view condition);
 

@@ -114,11 +114,11 @@ std::vector<std::string> TMySQLMetaData::GetMetaDataKindsList() {
 
 std::vector<std::string> TMySQLMetaData::GetRestrictionsList(std::string_view kind) {
   const TKind* const found = FindKind(kind);
-  return SplitCommaList(found ? found->Restrictions : "");
+  return kelvorn::SplitToList(found ? found->Restrictions : "", ',', true);
 }
 
 std::vector<std::string> TMySQLMetaData::ParseCommaList(std::string_view text) {
-  const std::vector<std::string> items = SplitCommaList(kelvorn::UpperCase(text));
+  const std::vector<std::string> items = kelvorn::SplitToList(kelvorn::UpperCase(text), ',', true);
   if (items.empty()) return {""};
   const std::set<std::string> sorted(items.begin(), items.end());
   return {sorted.begin(), sorted.end()};
