@@ -1,8 +1,8 @@
 #include "Http/HttpResponse.h"
 
 #include <charconv>
-#include <ostream>
 
+#include "Base/Streams.h"
 #include "Http/HttpParser.h"
 
 namespace rynx {
@@ -215,8 +215,7 @@ int64_t TKvHttpWebResponse::ReadToStream(std::ostream& stream) {
   const int64_t before = contentRead_;
   std::vector<char> piece(kPiece);
   while (const size_t came = ReadBuffer(piece.data(), piece.size()))
-    if (!stream.write(piece.data(), static_cast<std::streamsize>(came)))
-      throw kelvorn::Exception("Stream write error");
+    kelvorn::WriteBlock(stream, kelvorn::AsBytes({piece.data(), came}));
   return contentRead_ - before;
 }
 
