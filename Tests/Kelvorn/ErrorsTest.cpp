@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "Base/DataErrors.h"
-
 using namespace kelvorn;
 
 TEST(Errors, CarryCodeAndText) {

@@ -76,7 +76,13 @@ struct EArgumentOutOfRangeException : ArgumentException {
 struct EConvertError : Exception {
   using Exception::Exception;
 };
+struct InvalidDataException : Exception {
+  using Exception::Exception;
+};
 struct InvalidOperationException : Exception {
+  using Exception::Exception;
+};
+struct JSONException : Exception {
   using Exception::Exception;
 };
 struct NotSupportedException : Exception {
