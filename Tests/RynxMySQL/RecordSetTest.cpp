@@ -97,18 +97,19 @@ TEST_F(RecordSet, SendsNothingAfterABreak) {
 }
 
 TEST_F(RecordSet, HasItsChangesUndoneUpToASavepoint) {
-  EXPECT_EQ(MessageOf([&] { Connection.Savepoint("a"); }), "Can't perform operation on inactive transaction");
+  TMySQLTransaction& transaction = Connection.GetInternalTransaction();
+  EXPECT_EQ(MessageOf([&] { transaction.Savepoint("a"); }), "Can't perform operation on inactive transaction");
   Connection.SetAutoCommit(false);
   Open(fmFetchAll);
   for (TItem item : {1, 2}) {
     EXPECT_EQ(records.Apply(_stDelete, item, {}), 1);
-    if (item == 1) Connection.Savepoint("a; b");
+    if (item == 1) transaction.Savepoint("a; b");
   }
-  Connection.RollbackToSavepoint("`a; b`");
+  transaction.RollbackToSavepoint("`a; b`");
   EXPECT_EQ(Sql("SELECT MIN(id) FROM t"), "2");
-  Connection.ReleaseSavepoint("a; b");
-  EXPECT_NE(ErrorOf([&] { Connection.RollbackToSavepoint("a; b"); }), 0);
-  EXPECT_EQ(MessageOf([&] { Connection.CommitRetaining(); }), "Operation is not supported by the database");
+  transaction.ReleaseSavepoint("a; b");
+  EXPECT_NE(ErrorOf([&] { transaction.RollbackToSavepoint("a; b"); }), 0);
+  EXPECT_EQ(MessageOf([&] { transaction.CommitRetaining(); }), "Operation is not supported by the database");
 }
 
 }  // namespace

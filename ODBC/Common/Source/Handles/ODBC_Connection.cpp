@@ -86,7 +86,7 @@ void TODBCConnection::Free(TODBCStatement* statement) {
 }
 
 rynx::TFieldContext TODBCConnection::FieldContext() const {
-  return {*mapRules_, settings_.UseUnicode, Engine.MaxCharacterBytes(), false, Engine.Version().IsAtLeast(5, 1, 23)};
+  return Engine.FieldContext(*mapRules_);
 }
 
 void TODBCConnection::InitDataTypeMapRules() {

@@ -48,6 +48,9 @@ class TODBCConnection : public TODBCObject {
   const TODBCSettings& Settings() const { return settings_; }
   // What the application has set as attributes: it stands in for keywords that a connection string leaves out.
   const TODBCSettings& Attributes() const { return attributes_; }
+  // A value that is set acts as an attribute does. Codes that are not ours are the engine's.
+  void SetProp(rynx::TPropertyCode code, const rynx::Variant& value);
+  rynx::Variant GetProp(rynx::TPropertyCode code);
   // How result columns are typed.
   rynx::TFieldContext FieldContext() const;
   // How numbers and dates look as text.

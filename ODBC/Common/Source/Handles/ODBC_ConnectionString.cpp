@@ -17,8 +17,7 @@ using S = TODBCSettings;
 void ReadBehavior(std::string_view text, S& settings) {
   int32_t version = 0;
   ReadValue(text, version);
-  if (version != 0 && version != 2 && version != 3) throw kelvorn::Exception("Invalid ODBC version");
-  settings.Behavior = version;
+  SetBehavior(settings, version);
 }
 
 // A note for whoever looks after the data source.
@@ -46,6 +45,11 @@ constexpr TKeyword<S> kKeywords[] = {
 };
 
 }  // namespace
+
+void SetBehavior(TODBCSettings& settings, int32_t version) {
+  if (version != 0 && version != 2 && version != 3) throw kelvorn::Exception("Invalid ODBC version");
+  settings.Behavior = version;
+}
 
 std::span<const TKeyword<TODBCSettings>> ODBCKeywords() {
   return kKeywords;

@@ -25,7 +25,13 @@ struct TODBCSettings : rynx::TMySQLSettings {
   int32_t Behavior = 0;      // the ODBC version to act for, 2 or 3; 0 is the one that the application asked for
   int32_t QueryTimeout = 0;  // seconds
   bool ReadOnly = false;
+  std::string ConnectionString;  // has no keyword: a note of the owner's
+
+  static constexpr size_t kMinSmartFetchRows = 25;  // that a keyset reads at a time
 };
+
+// Throws for a version that is none of the three.
+void SetBehavior(TODBCSettings& settings, int32_t version);
 
 // Those that come on top of MySQLKeywords().
 std::span<const rynx::TKeyword<TODBCSettings>> ODBCKeywords();

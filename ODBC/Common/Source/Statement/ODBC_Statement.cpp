@@ -97,6 +97,7 @@ void TODBCStatement::SetFields(const rynx::TMySqlFieldInfos& infos) {
 bool TODBCStatement::OpenSmartFetch(const std::string& sql) {
   if (CursorType <= ctStatic || !IsQuery()) return false;
   ForgetFields();
+  records_.FetchRows = TODBCSettings::kMinSmartFetchRows;
   try {
     records_.OpenSmartFetch(sql, FieldContext(), {.LiveBlockOnSmartFetch = CursorType == ctDynamic});
     return true;

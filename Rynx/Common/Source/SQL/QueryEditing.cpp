@@ -71,4 +71,14 @@ std::string SetSQLOrderBy(TSQLParser query, std::string_view fields) {
   return Replaced(sql, last->End, last->End, (hasLines ? "\r\n  ORDER BY " : " ORDER BY ") + list);
 }
 
+std::string SetLimit0(TSQLParser query) {
+  const std::string_view sql = query.Text();
+  if (!query.ToLexem({"SELECT", "SET", ";"}) || !query.Token().Is("SELECT")) return std::string(sql);
+  query.ToLexem({"LIMIT", "PROCEDURE", "FOR", "LOCK", ";"});
+  const bool hasLimit = query.Token().Is("LIMIT");
+  const size_t start = query.PreviousEnd();  // a comment may follow
+  if (hasLimit) query.ToLexem({"PROCEDURE", "FOR", "LOCK", "UNION", ";"});
+  return Replaced(sql, start, query.PreviousEnd(), " LIMIT 0");
+}
+
 }  // namespace rynx

@@ -34,4 +34,7 @@ std::string SetSQLWhere(const TSQLParser& query, std::string_view condition, std
 // The fields have commas or semicolons between them. Without any, the clause goes.
 std::string SetSQLOrderBy(TSQLParser query, std::string_view fields);
 
+// The same query without rows, for its columns alone.
+std::string SetLimit0(TSQLParser query);
+
 }  // namespace rynx

@@ -61,7 +61,7 @@ void TMyBatch::SetSQL(TSQLParser parser, const TStatementText& scanned, bool isR
 void TMyBatch::Start(size_t sets, bool prepare) {
   count_ = 0;
   try {
-    if (prepare && (shape_ != TShape::Statements || sets == 1))
+    if (prepare && command_.GetConnection().IsServer41() && (shape_ != TShape::Statements || sets == 1))
       Prepare(std::min(sets, MostPrepared()));
     else
       prepared_.reset();
@@ -90,17 +90,20 @@ size_t TMyBatch::MostPrepared() const {
 }
 
 void TMyBatch::Prepare(size_t sets) {
-  if (prepared_ && preparedSets_ == sets) return;
+  const uint32_t session = command_.GetConnection().SessionNumber();
+  if (prepared_ && preparedSets_ == sets && preparedSession_ == session) return;
   prepared_.reset();
   text_ = head_;
   for (size_t i = 0; i < sets; ++i) text_.append(i > 0 ? Separator() : "").append(part_);
   prepared_ = command_.Prepare(text_);
   preparedSets_ = sets;
+  preparedSession_ = session;
 }
 
 bool TMyBatch::HasRoomFor(std::span<const TParamValue> values) const {
   if (count_ == 0) return true;
   if (shape_ == TShape::Single) return false;
+  if (shape_ == TShape::Statements && !command_.GetConnection().IsServer41()) return false;
   if (prepared_ && count_ >= MostPrepared()) return false;
   return (prepared_ ? params_.Values().size() : text_.size()) + part_.size() + SizeOf(values) <= kMostBytes;
 }
@@ -127,7 +130,9 @@ void TMyBatch::Add(std::string text) {
 TMyLiterals TMyBatch::LiteralsFor(std::span<const TParamValue> values) {
   const bool wantsEscapes = shape_ == TShape::Single && isOneStatement_ &&
                             std::ranges::any_of(values, TMyLiterals::NeedsEscapes) && MayRefuseExpressions(parser_);
-  return wantsEscapes && command_.AskEscapeRules().InApostrophes ? TMyLiterals::WithEscapes() : TMyLiterals();
+  TMyLiterals literals = command_.Literals();
+  literals.HasEscapes = wantsEscapes && command_.AskEscapeRules().InApostrophes;
+  return literals;
 }
 
 void TMyBatch::AppendText(std::span<const TParamValue> values) {

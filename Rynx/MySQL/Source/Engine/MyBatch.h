@@ -11,7 +11,7 @@
 namespace rynx {
 
 // Sets are added until there is no room for more, then sent: an INSERT gets a row for each of them, UPDATEs and
-// DELETEs become one text of several statements. Any other statement takes one set at a time.
+// DELETEs become one text of several statements, from server 4.1 on. Any other statement takes one set at a time.
 class TMyBatch {
  public:
   explicit TMyBatch(TMySQLCommand& command) : command_(command) {}
@@ -23,6 +23,11 @@ class TMyBatch {
   // Begins a new execution with that many sets. The server prepares the statement when that is asked for and
   // possible; else the values are written into the text, unless it is not certain where its quotes end.
   void Start(size_t sets, bool prepare);
+
+  // Has the server prepare it for that many sets, and throws its refusal.
+  void Prepare(size_t sets);
+  void Unprepare() { prepared_.reset(); }
+  bool IsPrepared() const { return prepared_ != nullptr; }
 
   bool TakesMany() const { return shape_ != TShape::Single; }
   bool HasRoomFor(std::span<const TParamValue> values) const;
@@ -45,7 +50,6 @@ class TMyBatch {
 
   // Sets that one prepared text can take.
   size_t MostPrepared() const;
-  void Prepare(size_t sets);
   void CheckReading();
   TMyLiterals LiteralsFor(std::span<const TParamValue> values);
   void AppendText(std::span<const TParamValue> values);
@@ -62,6 +66,7 @@ class TMyBatch {
 
   std::unique_ptr<TMySqlPrepared> prepared_;
   size_t preparedSets_ = 0;
+  uint32_t preparedSession_ = 0;
   size_t count_ = 0;
   std::string text_;     // of the sets added, where nothing is prepared
   TMySqlParams params_;  // of the sets added, where the statement is

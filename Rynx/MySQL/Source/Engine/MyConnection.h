@@ -1,34 +1,49 @@
 // The engine's connection: one server session with its settings and its transaction.
 #pragma once
 
-#include <atomic>
-#include <mutex>
-#include <optional>
-#include <thread>
-
 #include "Engine/MyConnectionString.h"
+#include "Engine/MyEvents.h"
+#include "Engine/MyFieldDesc.h"
+#include "Engine/MyLink.h"
 #include "Engine/MyLiterals.h"
 #include "Engine/MyStatementRules.h"
-#include "Engine/MyTypeMap.h"
-#include "Protocol/MySqlApi.h"
+#include "Engine/MyTransaction.h"
 
 namespace rynx {
 
-enum class TZnIsolationLevel : uint8_t { ilReadUnCommitted, ilReadCommitted, ilRepeatableRead, ilIsolated };
-using enum TZnIsolationLevel;
+class TMySQLRecordSet;
 
-// Any thread may call any function; each statement that runs here has the session to itself until its first answer.
-// Failures of the server and of the line are EMySqlException.
+// For what MySQL does not have.
+[[noreturn]] void RefuseOperation();
+
+// Any thread may run statements and end transactions; each statement has the session to itself until its first
+// answer. Connecting, disconnecting and changing the character set need the connection for themselves. Failures of
+// the server and of the line are EMySqlException.
 class TMySQLConnection {
  public:
-  TMySQLConnection();
+  TMySQLConnection() = default;
+  ~TMySQLConnection();
+
+  // ---- Connecting
 
   // Does nothing when connected. A failed connect leaves the connection closed and ready for another.
   void Connect(const TMySQLSettings& settings);
+  void Connect();  // with the settings that it has
   void Disconnect();
-  bool IsConnected() const { return api_->Connected(); }
+  bool IsConnected() const { return link_->Api->Connected(); }
   // Also notices that the server has gone since the last statement, without asking it.
-  bool IsAlive() { return api_->Alive(); }
+  bool IsAlive() { return link_->Api->Alive(); }
+  // These ask it.
+  void Ping();
+  bool CheckIsValid();
+
+  // Takes the other's settings and its error handler.
+  void Assign(const TMySQLConnection& source);
+  // Disconnects, and from then on works in the other's session and transaction, which it never closes or opens
+  // again.
+  void AssignConnect(const TMySQLConnection* source);
+
+  // ---- Statements
 
   // Runs the text and hands out its answer.
   std::unique_ptr<TMySqlAnswer> Query(std::string_view sql, TMySqlPatience patience);
@@ -36,109 +51,150 @@ class TMySQLConnection {
   std::unique_ptr<TMySqlAnswer> Execute(TMySqlPrepared& prepared, const TMySqlParams& params,
                                         TMySqlPatience patience);
   // Ends the command that has this mark. The session and its transaction go on.
-  void Cancel(std::atomic<bool>& mark) { api_->Cancel(mark); }
-  // For the driver's own statements, under the connection time-out: one without rows, and one value of the first row
-  // (nothing when there is no row or the value is NULL).
-  void Execute(std::string_view sql);
+  void Cancel(std::atomic<bool>& mark) { link_->Api->Cancel(mark); }
+
+  // For the driver's own statements, under the connection time-out: one without rows, one value of the first row
+  // (nothing when there is no row or the value is NULL), and all rows (null when there are none).
+  void ExecuteSQL(std::string_view sql);
+  void Execute(std::string_view sql) { ExecuteSQL(sql); }
   std::optional<std::string> SingleValue(std::string_view sql, size_t column = 0) {
     return SingleValue(sql, column, Timeout());
   }
-  void SetTimeout(int seconds);
-  int Timeout() const { return timeout_; }
+  std::shared_ptr<TMySQLRecordSet> OpenRecordSet(std::string sql);
 
+  // ---- Settings
+
+  // Time-out, database, isolation level, character set and CheckBackslashes act at once, the others with the next
+  // connect.
+  const TMySQLSettings& Settings() const { return settings_; }
+  void SetProp(TPropertyCode code, const Variant& value);
+  Variant GetProp(TPropertyCode code);
+
+  int Timeout() const { return link_->Timeout; }
+  void SetTimeout(int seconds);
   // The current one, also after the application's own USE; empty when there is none.
   std::string Database();
   void SetDatabase(const std::string& name);
+  void SetCharset(const std::string& name);
+  void SetUseUnicode(bool on);
+  void SetCheckBackslashes(bool on);
 
-  // For the statements that follow: at once when connected, else with the next connect.
+  TMyMapRules DataTypeMap;  // for OpenRecordSet
+  TMyEvents Events;
+
+  // ---- Transactions
+
+  TZnIsolationLevel IsolationLevel() const { return link_->IsolationLevel; }
   void SetIsolationLevel(TZnIsolationLevel level);
   // Each statement is a read-only transaction of its own then, also with manual commit. Not within a transaction.
   void SetReadOnly(bool on);
 
   // With manual commit the server begins transactions by itself: with the next statement, also after one that ended
   // the transaction, such as CREATE TABLE or the loser of a deadlock.
-  bool AutoCommit() const { return autoCommit_; }
+  bool AutoCommit() const { return link_->AutoCommit; }
   void SetAutoCommit(bool on, int timeout = 0);  // commits first when it goes on
   // Before each statement of the application: answers whether a transaction begins with it.
   bool StartTransaction();
-  bool InTransaction() const { return inTransaction_ && IsConnected(); }
+  bool InTransaction() const { return link_->InTransaction && IsConnected(); }
   // By the server's last status, which also knows of the application's own BEGIN.
-  bool IsServerInTransaction() const { return (api_->ServerStatus() & stInTransaction) != 0; }
+  bool IsServerInTransaction() const { return (link_->Api->ServerStatus() & stInTransaction) != 0; }
   // Throws when the transaction was lost, with the connection or by an error that nobody read, and goes on doing so
   // until the rollback. The time-out is in seconds, 0 for none; when it passes, the outcome is unknown.
   void Commit(int timeout = 0);
   void Rollback(int timeout = 0);
-  // These need a transaction. The name may stand in quotes.
-  void Savepoint(std::string_view name) { RunSavepointSQL("SAVEPOINT ", name); }
-  void ReleaseSavepoint(std::string_view name) { RunSavepointSQL("RELEASE SAVEPOINT ", name); }
-  void RollbackToSavepoint(std::string_view name) { RunSavepointSQL("ROLLBACK TO SAVEPOINT ", name); }
-  // The server cannot commit and keep the transaction.
-  [[noreturn]] void CommitRetaining();
   // After the failure of a statement that began a transaction. False, and nothing is undone, when another thread has
   // worked in that transaction since.
   bool RollbackImplicitTransaction(int timeout);
+  TMySQLTransaction& GetInternalTransaction() { return transaction_; }
 
-  bool IsEmbedded() const { return api_->IsEmbedded(); }
-  const TMySQLVersion& Version() const { return version_; }
+  // There are neither distributed transactions nor object types.
+  [[noreturn]] static void Enlist();
+  [[noreturn]] static void UnEnlist() { Enlist(); }
+  [[noreturn]] static void CreateObject() { RefuseOperation(); }
+
+  // ---- What is known of the server and the session
+
+  const TMySQLVersion& Version() const { return link_->Version; }
+  std::string GetServerVersion() const { return link_->ServerVersion(); }  // the three numbers
+  std::string GetServerVersionFull() const { return link_->Number ? link_->Api->ServerVersion() : ""; }
+  // Older ones know no character sets, prepare nothing, and take one statement in a text.
+  bool IsServer41() const { return link_->IsServer41(); }
+  bool IsFractionSupported() const { return Version().IsAtLeast(5, Version().IsMariaDB ? 3 : 6, 0); }
+  uint32_t GetThreadId() const { return link_->Api->ThreadId(); }
+  // What was prepared under another number is gone.
+  uint32_t SessionNumber() const { return link_->Number; }
+  // The last number that an AUTO_INCREMENT column got; 0: none.
+  uint64_t LastInsertId() const { return link_->LastInsertId; }
+
+  bool UseUnicode() const { return settings_.UseUnicode && (!link_->Number || IsServer41()); }
   // The one that the server turns literals into.
-  const std::string& UsedCharset() const { return usedCharset_; }
-  int MaxCharacterBytes() const { return GetCharsetMaxLength(options_.Charset); }
+  const std::string& UsedCharset() const { return link_->UsedCharset; }
+  int MaxCharacterBytes() const { return GetCharsetMaxLength(link_->WireCharset); }
+  TFieldContext FieldContext(const TMyMapRules& rules) const;
+  TMyLiterals Literals() const;
+
   // Whether a backslash in a text literal stands for itself, by the server's last status. That can be wrong: after a
   // procedure that sets sql_mode it is. What must be safe asks.
-  bool NoBackslashEscapes() const { return (api_->ServerStatus() & stNoBackslashEscapes) != 0; }
+  bool NoBackslashEscapes() const { return (link_->Api->ServerStatus() & stNoBackslashEscapes) != 0; }
   TEscapeRules AskEscapeRules(TMySqlPatience patience);
+  // What sql_mode said when CheckBackslashes had it read; else true.
+  bool NeedBackslashes() const { return link_->NeedBackslashes; }
+
+  // ---- Errors and warnings
+
+  uint16_t GetLastWarningCount() const { return link_->LastWarningCount; }
+  TMyErrors ShowWarnings();
+  // Whether the last reconnect has succeeded.
+  bool Reconnected() const { return reconnected_; }
+
+  // For those who read answers. A step on the server, whose failure the error handler hears of.
+  template <class TStep>
+  auto Checked(TStep step) {
+    try {
+      return step();
+    } catch (const EMySqlException& error) {
+      if (Events.OnError) MySQLError(error);
+      throw;
+    }
+  }
+  void NoteResult(const TMySqlAnswer& answer) { link_->NoteResult(answer); }
+  // Gives the handler those of this answer, or of a statement that has failed without one. Errors alone are none.
+  void ReportWarnings(const TMySqlAnswer* answer);
 
  private:
-  using TTurn = std::unique_lock<std::timed_mutex>;
+  friend class TMySQLTransaction;
   using TAnswer = std::unique_ptr<TMySqlAnswer>;
 
-  TTurn TakeTurn(TMySqlPatience patience);
+  void Open();
+  void InitCharset(const TMySQLSettings& settings);
   std::optional<std::string> SingleValue(std::string_view sql, size_t column, TMySqlPatience patience);
-  void KeepDatabase(std::string name);
-  void RunSavepointSQL(std::string_view verb, std::string_view name);
-  std::string CharsetSQL(const std::string& charset) const;
-  std::string TransactionModeSQL(bool autoCommit, bool readOnly) const;
+
+  // Throws when something else is to be thrown than the error.
+  void MySQLError(const EMyError& error);
+  // Answers whether the operation still fails.
+  bool DoError(const EMyError& error);
+  bool GiveUpSession(const EMyError& error);
+  bool TryReconnect();
 
   // The rest is for the thread whose turn it is.
-  void SetUpSession(const std::string& charset);
-  // Has a statement of our own travel in front of the next one.
-  void Precede(std::string_view sql);
-  void ForgetPrologue();
-  void SendPrologue(TMySqlPatience patience);
-  TAnswer Send(std::string_view sql, TMySqlPatience patience);
-  void Run(std::string_view sql, TMySqlPatience patience);
-
+  void SetUpSession();
+  TAnswer RunText(std::string_view sql, TMySqlPatience patience);
   TAnswer RunForApplication(bool needsReadOnlyTransaction, const std::function<TAnswer()>& send);
   TAnswer RunReadOnly(const std::function<TAnswer()>& send);
+  std::string TransactionModeSQL(bool readOnly) const;
   void RestoreReadOnly();
   void NoteStatement();
   void EndTransaction(std::string_view sql, int timeout);
   void RollbackNow(int timeout);
-  void CheckNotRolledBack();
-  void ForgetRollback();
 
-  std::unique_ptr<TMySQLAPI> api_;
-  TMySqlOptions options_;
-  TMySQLVersion version_;
-  std::string usedCharset_;
-  std::atomic<int> timeout_ = TMySqlOptions::kUsualTimeout;
-  std::mutex databaseLock_;
-  std::string database_;
-  std::atomic<bool> isDatabaseChanged_ = false;  // perhaps, by a USE since it was last asked for
-  TZnIsolationLevel isolationLevel_ = ilReadCommitted;
-  std::atomic<bool> readOnly_ = false;
-  std::atomic<bool> autoCommit_ = true;
-  std::atomic<bool> inTransaction_ = false;
-  std::atomic<std::thread::id> soleWorker_;  // the thread that began the transaction, until another takes part
-
-  // Held from before a statement is sent until its first answer. It guards all below.
-  std::timed_mutex turn_;
-  // Statements of our own that wait for the next one of the application, to travel with it: setting up a session
-  // costs no round trip. They stay until the server has run them, so they must bear being run twice.
-  std::string prologue_;
-  int prologueStatements_ = 0;
-  bool mayHaveLeftReadOnly_ = false;
-  std::optional<std::string> rolledBackBy_;  // the error that nobody read
+  TMySQLSettings settings_;
+  std::shared_ptr<TMyLink> link_ = std::make_shared<TMyLink>();
+  bool isNative_ = true;  // the link is not borrowed
+  TMySQLTransaction transaction_{*this};
+  std::atomic<bool> inProcessError_ = false;
+  bool reconnected_ = false;
 };
+
+using TZnConnection = TMySQLConnection;
 
 }  // namespace rynx

@@ -10,6 +10,9 @@ namespace rynx {
 enum class TMyProtocol : uint8_t { mpDefault, mpTCP, mpPipe, mpMemory, mpSSL, mpHttp, mpSSLHttp };
 using enum TMyProtocol;
 
+enum class TSortType : uint8_t;
+enum class TTimeKind : uint8_t { tkLocal, tkUTC };
+
 // The values here are the defaults of the keywords.
 struct TMySQLSettings {
   std::string Username;
@@ -30,6 +33,21 @@ struct TMySQLSettings {
   TSSHOptions SSH;
   bool MappingTimeStampAsVarChar = false;
 
+  // These have no keyword.
+  bool CheckBackslashes = false;  // sql_mode is read after the login
+  bool BooleanAsBit = false;      // see TMyLiterals
+  // For those who read and write values.
+  bool OptimizedBigInt = false;
+  bool CheckPrecision = false;
+  bool NullForZeroDelphiDate = false;
+  bool EnableBCD = false;
+  bool EnableFMTBCD = false;
+  bool ConvertEOL = false;
+  bool UuidWithBraces = true;
+  bool DisconnectedMode = false;
+  TSortType DefaultSortType{};
+  TTimeKind TimeKind = TTimeKind::tkLocal;
+
   // The back end, which no keyword reaches: the embedded server, else our own protocol, else the client library.
   bool Embedded = false;
   bool Direct = true;
@@ -43,5 +61,7 @@ struct TMySQLSettings {
 };
 
 std::span<const TKeyword<TMySQLSettings>> MySQLKeywords();
+// False when the code is not that of a member.
+bool TrySetSetting(TMySQLSettings& settings, TPropertyCode code, const Variant& value);
 
 }  // namespace rynx

@@ -1,21 +1,23 @@
 // The transactions of TMySQLConnection: their beginning, their end, and those that only read.
 #include "Engine/MyConnection.h"
-#include "Engine/MyDialect.h"
 
 namespace rynx {
 
 bool TMySQLConnection::StartTransaction() {
-  if (autoCommit_ || readOnly_ || inTransaction_) return false;
-  soleWorker_ = std::this_thread::get_id();
-  return !inTransaction_.exchange(true);
+  if (link_->AutoCommit || link_->ReadOnly || link_->InTransaction) return false;
+  link_->SoleWorker = std::this_thread::get_id();
+  return !link_->InTransaction.exchange(true);
 }
 
 std::unique_ptr<TMySqlAnswer> TMySQLConnection::RunForApplication(bool needsReadOnlyTransaction,
                                                                   const std::function<TAnswer()>& send) {
   RestoreReadOnly();
+  link_->LastAnswer = nullptr;
   try {
     auto answer = needsReadOnlyTransaction ? RunReadOnly(send) : send();
     NoteStatement();
+    link_->LastAnswer = answer.get();
+    link_->NoteResult(*answer);
     return answer;
   } catch (...) {
     NoteStatement();
@@ -25,39 +27,34 @@ std::unique_ptr<TMySqlAnswer> TMySQLConnection::RunForApplication(bool needsRead
 
 // Another thread may have ended the transaction between this statement's StartTransaction and its turn.
 void TMySQLConnection::NoteStatement() {
-  if (autoCommit_ || readOnly_ || !IsConnected()) return;
-  if (api_->ServerStatus() & stInTransaction) inTransaction_ = true;
-  if (soleWorker_ != std::this_thread::get_id()) soleWorker_ = std::thread::id();
+  if (link_->AutoCommit || link_->ReadOnly || !IsConnected()) return;
+  if (IsServerInTransaction()) link_->InTransaction = true;
+  if (link_->SoleWorker != std::this_thread::get_id()) link_->SoleWorker = std::thread::id();
 }
 
 void TMySQLConnection::Commit(int timeout) {
-  if (autoCommit_) return;
-  const TTurn turn = TakeTurn(timeout);
-  if (!IsConnected() && !inTransaction_) return;
-  CheckNotRolledBack();
-  EndTransaction("COMMIT", timeout);
-  CheckNotRolledBack();  // by an answer that was still on its way
-  inTransaction_ = false;
+  if (link_->AutoCommit && !link_->InTransaction) return;
+  Checked([&] {
+    const auto turn = link_->TakeTurn(timeout);
+    if (!IsConnected() && !link_->InTransaction) return;
+    link_->CheckNotRolledBack();
+    EndTransaction("COMMIT", timeout);
+    link_->CheckNotRolledBack();  // by an answer that was still on its way
+    link_->NoteEnd();
+  });
 }
 
 void TMySQLConnection::Rollback(int timeout) {
-  if (autoCommit_) return;
-  const TTurn turn = TakeTurn(timeout);
-  RollbackNow(timeout);
-}
-
-void TMySQLConnection::CommitRetaining() {
-  throw kelvorn::Exception("Operation is not supported by the database");
-}
-
-void TMySQLConnection::RunSavepointSQL(std::string_view verb, std::string_view name) {
-  if (!InTransaction()) throw kelvorn::Exception("Can't perform operation on inactive transaction");
-  Execute(std::string(verb) + QuoteName(UnquoteName(name)));
+  if (link_->AutoCommit && !link_->InTransaction) return;
+  Checked([&] {
+    const auto turn = link_->TakeTurn(timeout);
+    RollbackNow(timeout);
+  });
 }
 
 bool TMySQLConnection::RollbackImplicitTransaction(int timeout) {
-  const TTurn turn(turn_, std::try_to_lock);
-  if (!turn || soleWorker_ != std::this_thread::get_id()) return false;
+  const auto turn = link_->TryTakeTurn();
+  if (!turn || link_->SoleWorker != std::this_thread::get_id()) return false;
   try {
     RollbackNow(timeout);
   } catch (const EMySqlException&) {
@@ -68,14 +65,14 @@ bool TMySQLConnection::RollbackImplicitTransaction(int timeout) {
 
 void TMySQLConnection::RollbackNow(int timeout) {
   if (IsConnected()) EndTransaction("ROLLBACK", timeout);
-  ForgetRollback();
-  inTransaction_ = false;
+  link_->ForgetRollback();
+  link_->NoteEnd();
 }
 
 // Sent whatever we believe of the transaction.
 void TMySQLConnection::EndTransaction(std::string_view sql, int timeout) {
   try {
-    Run(sql, timeout);
+    link_->Run(sql, timeout);
   } catch (const EMySqlException& error) {
     if (!error.IsTimeout()) throw;
     throw EMySqlException::Timeout(
@@ -84,40 +81,48 @@ void TMySQLConnection::EndTransaction(std::string_view sql, int timeout) {
   }
 }
 
-void TMySQLConnection::CheckNotRolledBack() {
-  if (auto error = api_->TakeUnnoticedRollback()) rolledBackBy_ = std::move(error);
-  if (rolledBackBy_)
-    throw EMySqlException(0,
-                          "The transaction was ended by an error in a result that was not read, and can only be "
-                          "rolled back: " +
-                              *rolledBackBy_);
+void TMySQLConnection::Enlist() {
+  throw kelvorn::Exception("MS DTC transactions not supported");
 }
 
-void TMySQLConnection::ForgetRollback() {
-  api_->TakeUnnoticedRollback();
-  rolledBackBy_.reset();
+void TMySQLConnection::SetIsolationLevel(TZnIsolationLevel level) {
+  if (IsConnected()) ExecuteSQL("SET SESSION " + IsolationClause(level));
+  link_->IsolationLevel = level;
+}
+
+void TMySQLConnection::SetAutoCommit(bool on, int timeout) {
+  if (on == link_->AutoCommit) return;
+  if (on) Commit(timeout);
+  Checked([&] {
+    const auto turn = link_->TakeTurn(timeout);
+    if (IsConnected()) {
+      if (!on) link_->Precede("SET SESSION " + IsolationClause(link_->IsolationLevel));
+      if (!link_->ReadOnly) link_->Precede(on ? "SET autocommit = 1" : "SET autocommit = 0");
+    }
+    if (!link_->InTransaction) link_->ForgetRollback();
+    link_->AutoCommit = on;
+  });
 }
 
 void TMySQLConnection::SetReadOnly(bool on) {
-  if (on == readOnly_) return;
-  const TTurn turn = TakeTurn(Timeout());
-  if (IsConnected()) {
-    if (on && api_->ServerStatus() & stInTransaction)
-      throw kelvorn::Exception("The connection cannot become read-only within a transaction");
-    RestoreReadOnly();
-    Run(TransactionModeSQL(autoCommit_, on), Timeout());
-  }
-  readOnly_ = on;
+  if (on == link_->ReadOnly) return;
+  Checked([&] {
+    const auto turn = link_->TakeTurn(Timeout());
+    if (IsConnected()) {
+      if (on && IsServerInTransaction())
+        throw kelvorn::Exception("The connection cannot become read-only within a transaction");
+      RestoreReadOnly();
+      link_->Run(TransactionModeSQL(on), Timeout());
+    }
+    link_->ReadOnly = on;
+  });
 }
 
 // A read-only session commits by itself, so that a query is a transaction of its own without our doing.
-std::string TMySQLConnection::TransactionModeSQL(bool autoCommit, bool readOnly) const {
-  if (!version_.IsAtLeast(5, 6, 5))
-    throw kelvorn::Exception(
-        kelvorn::Format("Readonly transactions are not supported by the database. Server version: %d.%d.%d",
-                        version_.Major, version_.Minor, version_.Release));
+std::string TMySQLConnection::TransactionModeSQL(bool readOnly) const {
+  link_->RequireReadOnly();
   return kelvorn::Format("SET SESSION TRANSACTION READ %s; SET autocommit = %d", readOnly ? "ONLY" : "WRITE",
-                         autoCommit || readOnly ? 1 : 0);
+                         link_->AutoCommit || readOnly ? 1 : 0);
 }
 
 // Any other statement can change the session's mode. It finds itself in a transaction whose mode is settled, and the
@@ -126,13 +131,13 @@ std::unique_ptr<TMySqlAnswer> TMySQLConnection::RunReadOnly(const std::function<
   const auto end = [this] {
     RestoreReadOnly();
     try {
-      SendPrologue(Timeout());  // at once, for the transaction holds locks
+      link_->SendPrologue(Timeout());  // at once, for the transaction holds locks
     } catch (const EMySqlException&) {
       // It goes with the next statement.
     }
   };
-  mayHaveLeftReadOnly_ = true;
-  Precede("START TRANSACTION READ ONLY");
+  link_->MayHaveLeftReadOnly = true;
+  link_->Precede("START TRANSACTION READ ONLY");
   TAnswer answer;
   try {
     answer = send();
@@ -145,9 +150,9 @@ std::unique_ptr<TMySqlAnswer> TMySQLConnection::RunReadOnly(const std::function<
 }
 
 void TMySQLConnection::RestoreReadOnly() {
-  if (!mayHaveLeftReadOnly_) return;
-  Precede("ROLLBACK; " + TransactionModeSQL(autoCommit_, true));
-  mayHaveLeftReadOnly_ = false;
+  if (!link_->MayHaveLeftReadOnly) return;
+  link_->Precede("ROLLBACK; " + TransactionModeSQL(true));
+  link_->MayHaveLeftReadOnly = false;
 }
 
 }  // namespace rynx

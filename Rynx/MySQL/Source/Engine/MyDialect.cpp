@@ -72,6 +72,11 @@ std::string QuoteName(const TObjectName& name) {
   return name.Database.empty() ? QuoteName(name.Name) : QuoteName(name.Database) + '.' + QuoteName(name.Name);
 }
 
+std::string QualifyTableName(std::string_view database, std::string_view table, std::string_view currentDatabase) {
+  const auto quoted = [](std::string_view name) { return QuotesNeeded(name) ? QuoteName(name) : std::string(name); };
+  return database.empty() || database == currentDatabase ? quoted(table) : quoted(database) + '.' + quoted(table);
+}
+
 std::string NormalizeName(std::string_view text, bool quoteNames, bool unQuoteNames) {
   std::string out;
   while (!text.empty()) {

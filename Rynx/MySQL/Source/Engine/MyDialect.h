@@ -29,6 +29,8 @@ struct TObjectName {
 };
 TObjectName SplitObjectName(std::string_view text);
 std::string QuoteName(const TObjectName& name);
+// With its database only where that is another than the current one, and with quotes only where they are needed.
+std::string QualifyTableName(std::string_view database, std::string_view table, std::string_view currentDatabase);
 
 // A name as an application writes it, dots and quotes included, made safe for SQL: each part is quoted if it was, or
 // if it holds other characters than plain names do; with `quoteNames`, always. With `unQuoteNames` the parts

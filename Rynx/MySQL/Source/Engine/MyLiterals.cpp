@@ -86,7 +86,7 @@ bool TMyLiterals::NeedsEscapes(const TParamValue& value) {
 void TMyLiterals::AppendString(std::string& sql, std::string_view introducer, std::string_view bytes) const {
   if (!HasLoneBackslash(bytes))
     AppendLiteral(sql, introducer, bytes);
-  else if (hasEscapes_ && CanDoubleBackslashes(bytes))
+  else if (HasEscapes && CanDoubleBackslashes(bytes))
     AppendLiteral(sql, introducer, bytes, "\\");
   else
     AppendExpression(sql, introducer, bytes);
@@ -107,7 +107,9 @@ void TMyLiterals::Append(std::string& sql, const TParamValue& value) const {
     }
     void operator()(TDecimalValue decimal) const { SQL += decimal.Digits; }
     void operator()(TTextValue text) const { Literals.AppendString(SQL, "", text.Text); }
-    void operator()(TBytesValue bytes) const { Literals.AppendString(SQL, "_binary", bytes.Bytes); }
+    void operator()(TBytesValue bytes) const {
+      Literals.AppendString(SQL, Literals.HasIntroducers ? "_binary" : "", bytes.Bytes);
+    }
     void operator()(const TODBCDate& date) const {
       char text[kDateTimeText];
       SQL.append(1, '\'').append(text, WriteDate(text, date)) += '\'';

@@ -6,9 +6,12 @@
 #include <string_view>
 #include <variant>
 
+#include "Data/DataTypes.h"
 #include "Data/DateTime.h"
 
 namespace rynx {
+
+class Variant;
 
 // In UTF-8. The characters stay where they are.
 struct TTextValue {
@@ -27,16 +30,17 @@ using TParamValue = std::variant<std::monostate, int64_t, uint64_t, double, TDec
                                  TODBCDate, TODBCTime, TSQLTimeStamp>;
 
 // Writes values so that no byte in them can end their literal early, whatever the server's sql_mode is and whatever
-// character set it takes the text for.
+// character set it takes the text for. A value with a backslash becomes an expression that means the same in every
+// mode, and compares as a literal does.
 class TMyLiterals {
  public:
-  // A value with a backslash becomes an expression that means the same in every mode, and compares as a literal does.
-  TMyLiterals() = default;
-  // For clauses that take no expression, once the server has said that it reads backslashes as escapes. Should that
-  // be wrong, they arrive doubled.
-  static TMyLiterals WithEscapes() { return TMyLiterals(true); }
+  // For clauses that take no expression, once the server has said that it reads backslashes as escapes.
+  // Should that be wrong, they arrive doubled.
+  bool HasEscapes = false;
+  bool HasIntroducers = true;  // servers before 4.1 take bytes without _binary
+  bool BooleanAsBit = false;   // b'1' for 1
 
-  // Whether the two ways write this value differently.
+  // Whether HasEscapes changes how this value is written.
   static bool NeedsEscapes(const TParamValue& value);
 
   void Append(std::string& sql, const TParamValue& value) const;
@@ -44,13 +48,12 @@ class TMyLiterals {
   void AppendBefore(std::string_view rest, std::string& sql, const TParamValue& value) const;
   // As a text in the set of the server's names, which the connection's set may have no room for.
   void AppendName(std::string& sql, std::string_view name) const { AppendString(sql, "_utf8", name); }
+  // A value as one of that type. Raises EConvertError when it is none.
+  void AppendValueToSQL(std::string& sql, TDataType type, const Variant& value,
+                        bool sendBlobCompressed = false) const;
 
  private:
-  explicit TMyLiterals(bool hasEscapes) : hasEscapes_(hasEscapes) {}
-
   void AppendString(std::string& sql, std::string_view introducer, std::string_view bytes) const;
-
-  bool hasEscapes_ = false;
 };
 
 }  // namespace rynx

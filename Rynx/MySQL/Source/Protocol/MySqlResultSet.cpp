@@ -49,6 +49,9 @@ TMySqlFieldInfo ReadFieldInfo(std::string_view packet, uint32_t capabilities) {
     TPacketReader numbers(reader.ReadText());
     field.Flags = capabilities & capLongFlag ? numbers.Read<uint16_t>() : numbers.Read<uint8_t>();
     field.Scale = numbers.Read<uint8_t>();
+    // Such a server names no character set. Its flag makes a TEXT a BLOB, but of a CHAR it only changes the order.
+    const bool isBlob = field.MyType >= mtTinyBlob && field.MyType != mtVarString && field.MyType != mtString;
+    if (isBlob ? field.Flags & ffBinary : field.MyType == mtDecimal) field.CharsetNr = kBinaryCharset;
   }
   if (field.OrgName.empty()) field.OrgName = field.Name;
   return field;

@@ -169,7 +169,14 @@ class EMySqlException : public kelvorn::EZnError {
   static EMySqlException Timeout(int32_t code, std::string message) {
     return {code, std::move(message), false, true};
   }
+  // A row of SHOW WARNINGS.
+  static EMySqlException Warning(int32_t code, std::string message, std::string level) {
+    EMySqlException warning = FromServer(code, std::move(message));
+    warning.errorLevel_ = std::move(level);
+    return warning;
+  }
 
+  const std::string& ErrorLevel() const { return errorLevel_; }  // Error, Warning or Note
   bool IsServerError() const { return isServerError_; }
   bool IsTimeout() const { return isTimeout_; }
 
@@ -177,6 +184,7 @@ class EMySqlException : public kelvorn::EZnError {
   EMySqlException(int32_t code, std::string message, bool isServerError, bool isTimeout)
       : EZnError(code, std::move(message)), isServerError_(isServerError), isTimeout_(isTimeout) {}
 
+  std::string errorLevel_ = "Error";
   bool isServerError_ = false;
   bool isTimeout_ = false;
 };

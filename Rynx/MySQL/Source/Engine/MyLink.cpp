@@ -1,0 +1,120 @@
+#include "Engine/MyLink.h"
+
+#include <algorithm>
+
+#include "Protocol/MySqlSession.h"
+
+namespace rynx {
+
+std::string IsolationClause(TZnIsolationLevel level) {
+  constexpr const char* kNames[] = {"READ COMMITTED", "READ UNCOMMITTED", "REPEATABLE READ", "SERIALIZABLE"};
+  if (level > ilIsolated) throw kelvorn::Exception("Unsupported transaction isolation level");
+  return std::string("TRANSACTION ISOLATION LEVEL ") + kNames[static_cast<size_t>(level)];
+}
+
+TMyLink::TMyLink() : Api(std::make_unique<TMySQLAPIDirect>()) {}
+
+void TMyLink::BeginSession() {
+  static std::atomic<uint32_t> sessions = 0;
+  const TTurn turn = TakeTurn(0);
+  Number = ++sessions;
+  IsOpen = true;
+  Version = ParseMySQLVersion(Api->ServerVersion());
+  LastInsertId = 0;
+  LastWarningCount = 0;
+  LastAnswer = nullptr;
+  MayHaveLeftReadOnly = false;
+  ForgetPrologue();
+}
+
+void TMyLink::Close() {
+  Api->Close();
+  IsOpen = false;
+}
+
+std::string TMyLink::ServerVersion() const {
+  return kelvorn::Format("%d.%d.%d", Version.Major, Version.Minor, Version.Release);
+}
+
+void TMyLink::RequireReadOnly() const {
+  if (Version.IsAtLeast(5, 6, 5)) return;
+  throw kelvorn::Exception("Readonly transactions are not supported by the database. Server version: " +
+                           ServerVersion());
+}
+
+std::string TMyLink::KnownDatabase() {
+  const std::lock_guard guard(databaseLock_);
+  return database_;
+}
+
+void TMyLink::KeepDatabase(std::string name) {
+  const std::lock_guard guard(databaseLock_);
+  database_ = std::move(name);
+}
+
+TMyLink::TTurn TMyLink::TakeTurn(TMySqlPatience patience) {
+  return WaitFor(turn_, patience);
+}
+
+TMyLink::TTurn TMyLink::TryTakeTurn() {
+  return TTurn(turn_, std::try_to_lock);
+}
+
+void TMyLink::Precede(std::string_view sql) {
+  if (!IsServer41()) return Run(sql, Timeout.load());
+  prologue_ += std::string(sql) + "; ";
+  prologueStatements_ += 1 + std::ranges::count(sql, ';');
+}
+
+void TMyLink::ForgetPrologue() {
+  prologue_.clear();
+  prologueStatements_ = 0;
+}
+
+void TMyLink::SendPrologue(TMySqlPatience patience) {
+  if (prologueStatements_ != 0) Run("DO 0", patience);
+}
+
+std::unique_ptr<TMySqlAnswer> TMyLink::Send(std::string_view sql, TMySqlPatience patience) {
+  LastAnswer = nullptr;
+  if (prologueStatements_ == 0 || sql.empty()) return Api->Query(sql, patience);
+  auto answer = Api->Query(prologue_ + std::string(sql), patience);
+  for (int done = 1; done < prologueStatements_; ++done) answer->NextResult();
+  ForgetPrologue();
+  answer->NextResult();
+  return answer;
+}
+
+void TMyLink::Run(std::string_view sql, TMySqlPatience patience) {
+  Send(sql, patience)->Close();
+}
+
+std::optional<std::string> TMyLink::SingleValue(std::string_view sql, size_t column, TMySqlPatience patience) {
+  const auto answer = Send(sql, patience);
+  std::optional<std::string> value;
+  if (column < answer->Fields().size() && answer->Fetch() && !answer->Row()[column].IsNull())
+    value = answer->Row()[column].Text();
+  answer->Close();
+  return value;
+}
+
+void TMyLink::LoseTransaction(std::string_view how, std::string_view error) {
+  loss_ = kelvorn::Format("The transaction was %s, and can only be rolled back: %s", how, error);
+}
+
+bool TMyLink::HasLostTransaction() {
+  if (const auto error = Api->TakeUnnoticedRollback())
+    LoseTransaction("ended by an error in a result that was not read", *error);
+  return loss_.has_value();
+}
+
+void TMyLink::CheckNotRolledBack() {
+  if (HasLostTransaction()) throw EMySqlException(0, *loss_);
+}
+
+void TMyLink::ForgetRollback() {
+  Api->TakeUnnoticedRollback();
+  loss_.reset();
+}
+
+}  // namespace rynx
