@@ -139,3 +139,26 @@ TEST(ColumnTypes, FollowRulesForNamesBeforeOwnRulesForTypes) {
   own.AddRule({.DataType = dtFMTBCD, .FieldName = "c"});
   EXPECT_EQ(Describe(decimal, context).DataType, dtFMTBCD);
 }
+
+TEST(ColumnTypes, OldServersShowLongerTextsThanTheyAnnounce) {
+  const struct {
+    TMySQLVersion Server;
+    const char* Name;
+    uint32_t Length;
+  } kCases[] = {{{4, 0, 30}, "Create Table", 65535},
+                {{4, 1, 22}, "Create Table", 10},
+                {{5, 0, 96}, "Host", 60},
+                {{5, 0, 51}, "Host", 10},
+                {{5, 0, 96}, "Engine", 31},
+                {{8, 0, 96}, "Host", 10}};
+  const TMyMapRules none;
+  for (const auto& c : kCases) {
+    TMySqlFieldInfo info;
+    info.Name = c.Name;
+    info.MyType = mtVarString;
+    info.Length = 10;
+    EXPECT_EQ(DescribeFields({info}, {.Rules = none, .IsShowStatement = true, .Server = c.Server})[0].Length,
+              c.Length)
+        << c.Name;
+  }
+}

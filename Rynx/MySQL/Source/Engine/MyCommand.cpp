@@ -82,16 +82,13 @@ bool TMySQLCommand::Advance(TMySqlAnswer& answer) {
 
 void TMySQLCommand::NoteEndOfRows() {
   connection_.NoteResult(*answer_);
-  if (answer_->MoreResults()) return;
-  if (answer_->Warnings() != 0) ReportWarnings(answer_.get());
-  awaitsWarnings_ = false;
+  if (!answer_->MoreResults() && answer_->Warnings() != 0) ReportWarnings(answer_.get());
 }
 
-// The count of warnings stands behind the rows that nobody reads.
+// The count of warnings stands behind the rows that nobody reads. Without it, the server's list may be an older one.
 void TMySQLCommand::CloseAnswer() {
   const auto answer = std::move(answer_);
   Checked(answer.get(), [&] { answer->Close(); });
-  ReportWarnings(answer.get());
 }
 
 void TMySQLCommand::ReportWarnings(const TMySqlAnswer* answer) {

@@ -123,6 +123,7 @@ class TMySQLCommand {
 
   TOwnText& OwnText();
   void ExecuteSets(size_t iters, size_t offset);
+  void SendSets(int64_t& rowsAffected);
 
   TMySQLConnection& connection_;
   int64_t rowsAffected_ = 0;

@@ -87,11 +87,10 @@ void TMySQLConnection::ExecuteSQL(std::string_view sql) {
   command.Close();
 }
 
-std::optional<std::string> TMySQLConnection::SingleValue(std::string_view sql, size_t column,
-                                                         TMySqlPatience patience) {
+std::optional<std::string> TMySQLConnection::SingleValue(std::string_view sql, size_t column) {
   return Checked([&] {
-    const auto turn = link_->TakeTurn(patience);
-    return link_->SingleValue(sql, column, patience);
+    const auto turn = link_->TakeTurn(Timeout());
+    return link_->SingleValue(sql, column, Timeout());
   });
 }
 
@@ -115,17 +114,20 @@ std::shared_ptr<TMySQLRecordSet> TMySQLConnection::OpenRecordSet(std::string sql
 }
 
 TEscapeRules TMySQLConnection::AskEscapeRules(TMySqlPatience patience) {
-  // An old server always escapes in texts, and does not say whether double quotes make one.
-  if (IsConnected() && !IsServer41()) return {.InApostrophes = true, .InDoubleQuotes = false};
-  // Without a limit of its own it would have the session's, which may be 0.
-  return TEscapeRules::OfMode(SingleValue("SELECT @@session.sql_mode LIMIT 1", 0, patience).value_or(""));
+  return Checked([&] {
+    const auto turn = link_->TakeTurn(patience);
+    return link_->AskEscapeRules(patience);
+  });
 }
 
 TFieldContext TMySQLConnection::FieldContext(const TMyMapRules& rules) const {
   return {.Rules = rules,
           .UseUnicode = UseUnicode(),
           .MaxCharacterBytes = MaxCharacterBytes(),
-          .FlagsOnUpdate = Version().IsAtLeast(5, 1, 23)};
+          .FlagsOnUpdate = Version().IsAtLeast(5, 1, 23),
+          .Types = {.OptimizedBigInt = settings_.OptimizedBigInt},
+          .NullForZeroDelphiDate = settings_.NullForZeroDelphiDate,
+          .Server = Version()};
 }
 
 TMyLiterals TMySQLConnection::Literals() const {

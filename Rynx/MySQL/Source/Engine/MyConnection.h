@@ -57,9 +57,7 @@ class TMySQLConnection {
   // (nothing when there is no row or the value is NULL), and all rows (null when there are none).
   void ExecuteSQL(std::string_view sql);
   void Execute(std::string_view sql) { ExecuteSQL(sql); }
-  std::optional<std::string> SingleValue(std::string_view sql, size_t column = 0) {
-    return SingleValue(sql, column, Timeout());
-  }
+  std::optional<std::string> SingleValue(std::string_view sql, size_t column = 0);
   std::shared_ptr<TMySQLRecordSet> OpenRecordSet(std::string sql);
 
   // ---- Settings
@@ -117,6 +115,8 @@ class TMySQLConnection {
   const TMySQLVersion& Version() const { return link_->Version; }
   std::string GetServerVersion() const { return link_->ServerVersion(); }  // the three numbers
   std::string GetServerVersionFull() const { return link_->Number ? link_->Api->ServerVersion() : ""; }
+  std::string GetClientVersion() const;
+  bool IsEmbedded() const { return link_->Api->IsEmbedded(); }
   // Older ones know no character sets, prepare nothing, and take one statement in a text.
   bool IsServer41() const { return link_->IsServer41(); }
   bool IsFractionSupported() const { return Version().IsAtLeast(5, Version().IsMariaDB ? 3 : 6, 0); }
@@ -167,7 +167,6 @@ class TMySQLConnection {
 
   void Open();
   void InitCharset(const TMySQLSettings& settings);
-  std::optional<std::string> SingleValue(std::string_view sql, size_t column, TMySqlPatience patience);
 
   // Throws when something else is to be thrown than the error.
   void MySQLError(const EMyError& error);

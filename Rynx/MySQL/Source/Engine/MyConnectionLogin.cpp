@@ -1,8 +1,10 @@
 // How TMySQLConnection comes by its session and sets it up.
 #include <algorithm>
+#include <typeinfo>
 
 #include "Base/Files.h"
 #include "Base/Text.h"
+#include "Engine/MyBackEnds.h"
 #include "Engine/MyConnection.h"
 
 namespace rynx {
@@ -62,8 +64,7 @@ void KillQueryOf(TMySQLAPI& other, TMySqlOptions options, uint32_t threadId) {
   options.Database.clear();
   options.Interrupt = nullptr;
   if (options.ConnectTimeout <= 0) options.ConnectTimeout = TMySqlOptions::kUsualTimeout;
-  other.Connect(options);
-  other.KillQuery(threadId);
+  other.Connect(options, [&] { other.KillQuery(threadId); });
 }
 
 // We speak UTF-8 with every server, whatever character set the application asks for: the server turns literals into
@@ -120,21 +121,23 @@ void TMySQLConnection::Open() {
   link_->IsDatabaseChanged = false;
   link_->Timeout = options.ConnectTimeout;
   // The copy knows the way to the server for as long as the session lasts.
-  options.Interrupt = [options](uint32_t threadId) { KillQueryOf(options, threadId); };
-  link_->Api->Connect(options);
-  try {
-    link_->BeginSession();
-    SetUpSession();
-    SetCheckBackslashes(settings_.CheckBackslashes);
-  } catch (...) {
-    link_->Close();
-    throw;
-  }
+  options.Interrupt = [settings = settings_, options](uint32_t threadId) {
+    KillQueryOf(*SelectMySQLAPI(settings), options, threadId);
+  };
+  // A back end that stays is not replaced: other threads may be asking it whether it is connected.
+  link_->Close();
+  if (auto api = SelectMySQLAPI(settings_); typeid(*api) != typeid(*link_->Api)) link_->Api = std::move(api);
+  link_->Api->Connect(options, [this] { SetUpSession(); });
+}
+
+std::string TMySQLConnection::GetClientVersion() const {
+  return IsConnected() ? link_->Api->ClientVersion() : SelectMySQLAPI(settings_)->ClientVersion();
 }
 
 void TMySQLConnection::SetUpSession() {
   TMyLink& link = *link_;
   const auto turn = link.TakeTurn(0);
+  link.BeginSession();
   const std::string autoCommit = link.AutoCommit ? "autocommit = 1" : "autocommit = 0";
   if (IsServer41()) {
     const TCharsets charsets(settings_, link.Version);
@@ -150,6 +153,7 @@ void TMySQLConnection::SetUpSession() {
     link.WireCharset = kRaw;
     link.UsedCharset.clear();
   }
+  link.NeedBackslashes = !settings_.CheckBackslashes || link.AskEscapeRules(Timeout()).InApostrophes;
   if (link.IsolationLevel != ilReadCommitted || !link.AutoCommit)
     link.Precede("SET SESSION " + IsolationClause(link.IsolationLevel));
   if (link.ReadOnly) link.Run(TransactionModeSQL(true), Timeout());

@@ -1,5 +1,6 @@
 // The settings of TMySQLConnection by their codes. Those with a keyword are reached through the table of keywords.
 #include "Data/Rows/SortColumns.h"
+#include "Engine/MyBackEnds.h"
 #include "Engine/MyConnection.h"
 
 namespace rynx {
@@ -39,6 +40,10 @@ constexpr TProperty<S> kWithoutKeyword[] = {
     Property<&S::Proxy, &TProxyOptions::ResolveDNS>(propProxyResolveDNS),
     Property<&S::SSL, &TSSLOptions::Cipher>(propSSLCipher),
     Property<&S::CheckBackslashes>(propCheckBackslashes),
+    Property<&S::Embedded>(propEmbedded),
+    Property<&S::Direct>(propDirect),
+    {propEmbParams,
+     [](S& settings, const Variant& lines) { SetEmbParams(settings, FromVariant<std::string>(lines)); }},
     Property<&S::UuidWithBraces>(propUuidWithBraces),
     Property<&S::TimeKind>(propTimeKind),
     SetOnly(Property<&S::OptimizedBigInt>(propOptimizedBigInt)),

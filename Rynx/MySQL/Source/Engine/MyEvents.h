@@ -49,7 +49,7 @@ struct TMyEvents {
   std::function<void(const EMyError& error, int reconnectAttempt, TErrorDecision& decision)> OnError;
   std::function<void()> OnReconnectSuccess;
   std::function<void()> OnReconnectError;  // when the handler has given up
-  // When the last result of a command has ended, unless another statement has come between.
+  // When a command has failed or its last result is read to the end, unless another statement has come between.
   std::function<void(const TMyErrors& warnings)> OnWarning;
   // Answers a question of the "dialog" authentication plugin; without it the answer is the password.
   std::function<std::string(const std::string& question)> OnDialogAuthPlugin;

@@ -13,6 +13,7 @@ constexpr uint32_t kUnknownTextLength = 65530;
 
 // The server counts bytes of the connection's character set.
 uint32_t LengthOf(const TMySqlFieldInfo& info, const TFieldContext& context) {
+  if (info.CharsetNr == 0) return info.Length;  // the protocol before 4.1 has none
   if (info.CharsetNr != kBinaryCharset) return info.Length / context.MaxCharacterBytes;
   if (info.MyType != mtDecimal && info.MyType != mtNewDecimal) return info.Length;
   const uint32_t sign = info.Flags & ffUnsigned ? 0 : 1;
@@ -151,6 +152,26 @@ void WidenTypeColumn(TMySQLFieldDescs& fields, const TTypeOptions& options) {
   if (!options.LongStrings) fields[1].DataType = dtMemo;
 }
 
+// Servers 4.0 and 5.x announce more of the texts of SHOW too short.
+void WidenForOldServer(TMySQLFieldDescs& fields, const TMySQLVersion& server) {
+  const bool is5 = server.Major == 5;
+  const struct {
+    const char* Name;
+    bool Holds;
+    uint32_t Length;
+  } lengths[] = {{"create table", is5 || (server.Major == 4 && server.Minor == 0), kLongestVarchar},
+                 {"create procedure", is5, kLongestVarchar},
+                 {"create function", is5, kLongestVarchar},
+                 {"user", is5 && server.Release > 51, 16},
+                 {"host", is5 && server.Release > 51, 60}};
+  const bool isEngines = is5 && server.Minor == 0 && !fields.empty() && fields[0].Name == "Engine";
+  for (TMySQLFieldDesc& field : fields) {
+    for (const auto& row : lengths)
+      if (row.Holds && kelvorn::EqualsNoCase(field.Name, row.Name)) field.Length = std::max(field.Length, row.Length);
+    if (isEngines) field.Length = 3 * field.Length + 1;
+  }
+}
+
 }  // namespace
 
 const TMapRule* TFieldContext::GetMapRule(const TMySQLFieldDesc& field) const {
@@ -187,7 +208,10 @@ TMySQLFieldDescs DescribeFields(const TMySqlFieldInfos& infos, const TFieldConte
     fields.push_back(Describe(info, context));
     fields.back().ActualFieldNo = static_cast<int>(fields.size() - 1);
   }
-  if (context.IsShowStatement) WidenTypeColumn(fields, context.Types);
+  if (context.IsShowStatement) {
+    WidenTypeColumn(fields, context.Types);
+    WidenForOldServer(fields, context.Server);
+  }
 
   std::vector<TFieldDesc*> pointers;
   for (TMySQLFieldDesc& field : fields) pointers.push_back(&field);

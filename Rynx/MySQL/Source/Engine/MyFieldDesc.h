@@ -45,6 +45,7 @@ struct TFieldContext {
   bool FlagsOnUpdate = true;     // servers before 5.1.23 do not say which TIMESTAMP they set on an update
   TTypeOptions Types = {};
   bool NullForZeroDelphiDate = false;  // see TReadOptions
+  TMySQLVersion Server = {};
 
   // A record set adds these.
   const TMyMapRules* OwnRules = nullptr;

@@ -16,7 +16,6 @@ TMyLink::TMyLink() : Api(std::make_unique<TMySQLAPIDirect>()) {}
 
 void TMyLink::BeginSession() {
   static std::atomic<uint32_t> sessions = 0;
-  const TTurn turn = TakeTurn(0);
   Number = ++sessions;
   IsOpen = true;
   Version = ParseMySQLVersion(Api->ServerVersion());
@@ -96,6 +95,13 @@ std::optional<std::string> TMyLink::SingleValue(std::string_view sql, size_t col
     value = answer->Row()[column].Text();
   answer->Close();
   return value;
+}
+
+TEscapeRules TMyLink::AskEscapeRules(TMySqlPatience patience) {
+  // An old server always escapes in texts, and does not say whether double quotes make one.
+  if (Api->Connected() && !IsServer41()) return {.InApostrophes = true, .InDoubleQuotes = false};
+  // Without a limit of its own it would have the session's, which may be 0.
+  return TEscapeRules::OfMode(SingleValue("SELECT @@session.sql_mode LIMIT 1", 0, patience).value_or(""));
 }
 
 void TMyLink::LoseTransaction(std::string_view how, std::string_view error) {

@@ -6,6 +6,7 @@
 #include <optional>
 #include <thread>
 
+#include "Engine/MyStatementRules.h"
 #include "Protocol/MySqlApi.h"
 
 namespace rynx {
@@ -32,8 +33,6 @@ class TMyLink {
 
   TMyLink();
 
-  // After each login: forgets what held for the session before.
-  void BeginSession();
   void Close();
 
   bool IsServer41() const { return Version.IsAtLeast(4, 1, 0); }
@@ -77,6 +76,9 @@ class TMyLink {
   TTurn TakeTurn(TMySqlPatience patience);
   TTurn TryTakeTurn();
 
+  // After each login: forgets what held for the session before.
+  void BeginSession();
+
   // Has a statement of our own travel in front of the next one: setting up a session costs no round trip. It stays
   // until the server has run it, so it must bear being run twice. A server before 4.1 gets it at once.
   void Precede(std::string_view sql);
@@ -84,6 +86,7 @@ class TMyLink {
   std::unique_ptr<TMySqlAnswer> Send(std::string_view sql, TMySqlPatience patience);
   void Run(std::string_view sql, TMySqlPatience patience);
   std::optional<std::string> SingleValue(std::string_view sql, size_t column, TMySqlPatience patience);
+  TEscapeRules AskEscapeRules(TMySqlPatience patience);
 
   // From now until a rollback, CheckNotRolledBack throws. `how` continues "The transaction was".
   void LoseTransaction(std::string_view how, std::string_view error);

@@ -3,7 +3,9 @@
 #include <charconv>
 
 #include "Base/Text.h"
+#include "Data/Blobs/CompressedBlob.h"
 #include "Data/DateTimeText.h"
+#include "Engine/MyParamDesc.h"
 
 namespace rynx {
 namespace {
@@ -75,6 +77,23 @@ void AppendExpression(std::string& sql, std::string_view introducer, std::string
   sql += ')';
 }
 
+// Nothing for what is no large object, or stays as it is.
+std::optional<kelvorn::TBytes> Compressed(const Variant& value) {
+  const auto* const blob = value.Get<std::shared_ptr<TBlob>>();
+  if (!blob || !*blob) return std::nullopt;
+  TCompressedBlob copy;
+  copy.Assign(**blob);
+  copy.SetCompressed(true);
+  return copy.Compressed() ? std::optional(kelvorn::ToBytes(copy.Stored())) : std::nullopt;
+}
+
+bool IsZeroDateMarker(const TParamValue& value) {
+  constexpr TSQLTimeStamp kMarker = {100, 1, 1, 0, 0, 0, 0};
+  if (const auto* date = std::get_if<TODBCDate>(&value)) return *date == kMarker.Date();
+  const auto* moment = std::get_if<TSQLTimeStamp>(&value);
+  return moment && *moment == kMarker;
+}
+
 }  // namespace
 
 bool TMyLiterals::NeedsEscapes(const TParamValue& value) {
@@ -132,6 +151,24 @@ void TMyLiterals::AppendBefore(std::string_view rest, std::string& sql, const TP
   if (!sql.empty() && IsWord(sql.back())) sql += ' ';
   Append(sql, value);
   if (!rest.empty() && IsWord(rest.front())) sql += ' ';
+}
+
+TParamValue TMyLiterals::ValueOf(TParamDesc& holder, TDataType type, const Variant& value,
+                                 bool sendBlobCompressed) const {
+  auto compressed = sendBlobCompressed ? Compressed(value) : std::nullopt;
+  holder = TParamDesc(type);
+  compressed ? holder.SetValue(*std::move(compressed)) : holder.SetValue(value);
+  const TParamValue held = holder.GetValue();
+  if (IsZeroDateMarker(held)) return TSQLTimeStamp{};
+  const auto* const truth = type == dtBool ? std::get_if<int64_t>(&held) : nullptr;
+  if (truth && BooleanAsBit) return TDecimalValue{*truth ? "b'1'" : "b'0'"};
+  return truth ? int64_t{*truth != 0} : held;
+}
+
+void TMyLiterals::AppendValueToSQL(std::string& sql, TDataType type, const Variant& value,
+                                   bool sendBlobCompressed) const {
+  TParamDesc holder;
+  Append(sql, ValueOf(holder, type, value, sendBlobCompressed));
 }
 
 }  // namespace rynx

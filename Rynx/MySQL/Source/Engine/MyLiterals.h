@@ -11,6 +11,7 @@
 
 namespace rynx {
 
+class TParamDesc;
 class Variant;
 
 // In UTF-8. The characters stay where they are.
@@ -37,7 +38,7 @@ class TMyLiterals {
   // For clauses that take no expression, once the server has said that it reads backslashes as escapes.
   // Should that be wrong, they arrive doubled.
   bool HasEscapes = false;
-  bool HasIntroducers = true;  // servers before 4.1 take bytes without _binary
+  bool HasIntroducers = true;  // servers before 4.1 know no _binary or _utf8
   bool BooleanAsBit = false;   // b'1' for 1
 
   // Whether HasEscapes changes how this value is written.
@@ -47,10 +48,15 @@ class TMyLiterals {
   // In the place of a marker, which may touch the words beside it as a literal may not. The rest is not appended.
   void AppendBefore(std::string_view rest, std::string& sql, const TParamValue& value) const;
   // As a text in the set of the server's names, which the connection's set may have no room for.
-  void AppendName(std::string& sql, std::string_view name) const { AppendString(sql, "_utf8", name); }
-  // A value as one of that type. Raises EConvertError when it is none.
+  void AppendName(std::string& sql, std::string_view name) const {
+    AppendString(sql, HasIntroducers ? "_utf8" : "", name);
+  }
+  // A value for a column of that type, as TParamDesc takes it. The first moment of the year 100 stands for the zero
+  // date. Large objects go compressed, if that is asked for and makes them smaller.
   void AppendValueToSQL(std::string& sql, TDataType type, const Variant& value,
                         bool sendBlobCompressed = false) const;
+  // The same value for Append. It is good while `holder` stays as it is.
+  TParamValue ValueOf(TParamDesc& holder, TDataType type, const Variant& value, bool sendBlobCompressed) const;
 
  private:
   void AppendString(std::string& sql, std::string_view introducer, std::string_view bytes) const;

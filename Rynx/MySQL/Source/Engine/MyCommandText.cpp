@@ -1,0 +1,193 @@
+// TMySQLCommand with a text and parameters of its own, and its settings by their codes.
+#include <algorithm>
+
+#include "Data/Blobs/CompressedBlob.h"
+#include "Engine/MyBatch.h"
+#include "Engine/MyParamDesc.h"
+#include "SQL/ParamList.h"
+
+namespace rynx {
+
+constexpr TCompressBlobMode LastOf(TCompressBlobMode) {
+  return cbClientServer;
+}
+
+struct TMySQLCommand::TOwnText {
+  explicit TOwnText(TMySQLCommand& command) : Batch(command) {}
+
+  std::string UserSQL;
+  std::string SQL;
+  TStatementText Scanned;
+  TParamDescs Params;
+  TMyBatch Batch;
+  bool IsPrepared = false;
+};
+
+namespace {
+
+using C = TMySQLCommand;
+using O = TMySQLCommand::TOptions;
+
+constexpr auto kFalse = [](C&) { return Variant(false); };
+
+constexpr TProperty<C> kProperties[] = {
+    Accessors<&C::SetScanParams>(propScanParams),
+    Property<&C::Options, &O::ScanParams>(propScanParams),
+    Property<&C::Options, &O::DisableParamScan>(propDisableParamScan),
+    Property<&C::Options, &O::QuoteNames>(propQuoteNames),
+    Property<&C::Options, &O::CanReadParams>(propCanReadParams),
+    Property<&C::Options, &O::StoredProc>(propStoredProc),
+    SetOnly(Property<&C::Options, &O::AutoCommit>(propAutoCommit)),
+    SetOnly(Property<&C::Options, &O::CompressBlob>(propCompressBlob)),
+    SetOnly(Property<&C::Options, &O::EnableBCD>(propEnableBCD)),
+    SetOnly(Property<&C::Options, &O::EnableFMTBCD>(propEnableFMTBCD)),
+    SetOnly(Property<&C::Options, &O::BatchIters>(propBatchIters)),
+    SetOnly(Property<&C::Options, &O::BatchOffset>(propBatchOffset)),
+    Accessors<&C::Begin, &C::Timeout>(propCommandTimeout),
+    Accessors<nullptr, &C::RowsAffected>(propRowsAffected),
+    Accessors<nullptr, &C::IsSelectParams>(propIsSelectParams),
+    Accessors<nullptr, &C::ParamsProcessed>(propParamsProcessed),
+    {propParamsProcessed, kNoEffect},
+    // Reserved.
+    {TPropertyCode{40}, nullptr, kFalse},
+    {TPropertyCode{92}, kNoEffect, kFalse},
+};
+
+std::vector<const TNamedParam*> ParamsOfMarkers(const TParamDescs& params, bool isStoredProc, size_t markers) {
+  std::vector<const TNamedParam*> found;
+  for (const TNamedParam& param : params)
+    if (isStoredProc ? param.ParamType == pdInputOutput : param.ParamType != pdResult) found.push_back(&param);
+  for (const TNamedParam& param : params)
+    if (isStoredProc && param.ParamType == pdInput) found.push_back(&param);
+  if (found.size() != markers)
+    throw kelvorn::Exception(
+        kelvorn::Format("Incorrect parameter count. Expected: %d; Actual: %d", markers, found.size()));
+  return found;
+}
+
+}  // namespace
+
+void TMySQLCommand::SetProp(TPropertyCode code, const Variant& value) {
+  SetProperty(kProperties, *this, code, value);
+}
+
+Variant TMySQLCommand::GetProp(TPropertyCode code) {
+  return GetProperty(kProperties, *this, code);
+}
+
+TMySQLCommand::TOwnText& TMySQLCommand::OwnText() {
+  if (!ownText_) ownText_ = std::make_shared<TOwnText>(*this);
+  return *ownText_;
+}
+
+const std::string& TMySQLCommand::SQL() {
+  return OwnText().SQL;
+}
+
+TParamDescs& TMySQLCommand::Params() {
+  return OwnText().Params;
+}
+
+void TMySQLCommand::SetSQL(std::string sql) {
+  TOwnText& text = OwnText();
+  const bool escapes = !connection_.IsConnected() || !connection_.NoBackslashEscapes();
+  TNamedSQL named = Options.DisableParamScan ? TNamedSQL{sql, {}} : ParseSQL(TSQLParser(sql, escapes));
+  if (Options.ScanParams && !Options.DisableParamScan) {
+    text.Params.clear();
+    for (const TNamedSQL::TParam& param : named.Params) text.Params.emplace_back().Name = param.Name;
+  }
+  text.UserSQL = std::move(sql);
+  text.SQL = std::move(named.Text);
+  const TSQLParser parser(text.SQL, escapes);
+  text.Scanned = ScanStatement(parser);
+  text.Batch.SetSQL(parser, text.Scanned);
+  text.IsPrepared = false;
+  Options.BatchIters = 1;
+  Options.BatchOffset = 0;
+}
+
+void TMySQLCommand::SetScanParams(bool on) {
+  const bool goesOn = !std::exchange(Options.ScanParams, on) && on;
+  if (goesOn && ownText_ && !ownText_->UserSQL.empty()) SetSQL(ownText_->UserSQL);
+}
+
+void TMySQLCommand::Prepare() {
+  Begin(timeout_);
+  OwnText().Batch.Prepare(1);
+  ownText_->IsPrepared = true;
+}
+
+void TMySQLCommand::Unprepare() {
+  OwnText().Batch.Unprepare();
+  ownText_->IsPrepared = false;
+}
+
+bool TMySQLCommand::GetPrepared() const {
+  return ownText_ && ownText_->IsPrepared;
+}
+
+void TMySQLCommand::Execute() {
+  ExecuteSets(Options.BatchIters, Options.BatchOffset);
+}
+
+bool TMySQLCommand::IsValidBatchSQL() {
+  const TParsedSQLType type = OwnText().Scanned.Type;
+  return type == qtInsert || type == qtUpdate || type == qtDelete;
+}
+
+void TMySQLCommand::ExecuteBatch(size_t iters, size_t offset) {
+  if (!IsValidBatchSQL()) throw kelvorn::Exception("The SQL statement is not allowable for a bulk operation");
+  ExecuteSets(iters, offset);
+}
+
+void TMySQLCommand::ExecuteSets(size_t iters, size_t offset) {
+  TOwnText& text = OwnText();
+  const auto params = ParamsOfMarkers(text.Params, Options.StoredProc, text.Scanned.Markers.size());
+  for (const TNamedParam* param : params)
+    if (offset > param->GetArraySize() || iters > param->GetArraySize() - offset)
+      throw kelvorn::Exception("Invalid batch parameters count");
+
+  Begin(timeout_);
+  Options.CanReadParams = false;
+  paramsProcessed_ = 0;
+  int64_t rowsAffected = rowsAffected_ = 0;
+  if (iters == 0) return;
+  connection_.StartTransaction();
+  text.Batch.Start(iters, text.IsPrepared || (iters > 1 && text.Scanned.Type == qtInsert));
+  TMyLiterals literals = Literals();
+  literals.BooleanAsBit &= !text.Batch.IsPrepared();
+  const bool compresses = Options.CompressBlob == cbServer || Options.CompressBlob == cbClientServer;
+
+  std::vector<TParamDesc> holders(params.size());
+  std::vector<TParamValue> values(params.size());
+  for (size_t set = offset; set < offset + iters; ++set) {
+    for (size_t i = 0; i < params.size(); ++i)
+      values[i] = literals.ValueOf(holders[i], params[i]->GetDataType(), params[i]->GetItemValue(set), compresses);
+    if (!text.Batch.HasRoomFor(values)) SendSets(rowsAffected);
+    text.Batch.Add(values);
+  }
+  SendSets(rowsAffected);
+  if (!text.IsPrepared) text.Batch.Unprepare();
+  Options.CanReadParams = IsSelectParams();
+}
+
+void TMySQLCommand::SendSets(int64_t& rowsAffected) {
+  TMyBatch& batch = ownText_->Batch;
+  const size_t sets = batch.Count();
+  try {
+    batch.Send();
+  } catch (...) {
+    paramsProcessed_ += batch.CountDone();
+    throw;
+  }
+  paramsProcessed_ += sets;
+  rowsAffected_ = rowsAffected += rowsAffected_;
+}
+
+bool TMySQLCommand::IsSelectParams() const {
+  const auto isOutput = [](const TNamedParam& param) { return param.ParamType >= pdOutput; };
+  return Options.StoredProc && ownText_ && std::ranges::any_of(ownText_->Params, isOutput) && answer_ &&
+         !answer_->MoreResults();
+}
+
+}  // namespace rynx

@@ -1,0 +1,140 @@
+// The handlers of a connection: warnings, errors, and the reconnect that they can ask for.
+#include <gtest/gtest.h>
+
+#include "Async/Events.h"
+#include "Engine.h"
+
+using namespace rynx;
+
+namespace {
+
+struct MyEvents : testing::Test, TTestDatabase {
+  MyEvents() : TTestDatabase("my_events") {
+    Sql("CREATE TABLE t (a INT PRIMARY KEY) ENGINE=InnoDB");
+    Connection.SetDatabase("my_events");
+  }
+
+  void Kill() { other.ExecuteSQL("KILL " + std::to_string(Connection.GetThreadId())); }
+  void AlwaysReconnect() {
+    Connection.Events.OnError = [](const EMyError& error, int, TErrorDecision& decision) {
+      decision = {.Reconnect = error.ErrorCode() != 0, .Reexecute = true, .ConnLostCause = clExecute};
+    };
+  }
+
+  TTestConnection other;
+};
+
+TEST_F(MyEvents, WarningsComeOnceWhenTheirStatementHasEnded) {
+  std::string heard;
+  Connection.Events.OnWarning = [&](const TMyErrors& warnings) {
+    for (const EMyError& warning : warnings)
+      heard += warning.ErrorLevel() + ' ' + std::to_string(warning.ErrorCode()) + ';';
+  };
+  const std::pair<const char*, const char*> kCases[] = {
+      {"DROP TABLE IF EXISTS none", "Note 1051;"},
+      {"SELECT CAST('x' AS SIGNED)", "Warning 1292;"},
+      {"SELECT 1", ""},
+      {"SELECT * FROM none", ""},
+      {"SELECT CAST('x' AS SIGNED) + (SELECT 1 UNION SELECT 2)", "Warning 1292;Error 1242;"},
+  };
+  const auto readAll = [this] {
+    while (Command.HasResult() && Command.Fetch()) {
+    }
+    Command.NextResult();
+  };
+  for (const auto& [sql, expected] : kCases) {
+    heard.clear();
+    ErrorOf([&] {
+      Command.Execute(sql);
+      readAll();
+    });
+    EXPECT_EQ(heard, expected) << sql;
+  }
+
+  // Those of a statement that came between are not this one's.
+  heard.clear();
+  Command.Execute("SELECT CAST('x' AS SIGNED)");
+  Sql("DROP TABLE IF EXISTS none");
+  EXPECT_EQ(Connection.GetLastWarningCount(), 1);
+  readAll();
+  EXPECT_EQ(heard, "");
+  EXPECT_NE(Connection.ShowWarnings().at(0).Message().find("none"), std::string::npos);
+}
+
+TEST_F(MyEvents, TheHandlerHearsOfEachErrorOnceAndMaySilenceIt) {
+  int calls = 0;
+  Connection.Events.OnError = [&](const EMyError& error, int, TErrorDecision& decision) {
+    ++calls;
+    EXPECT_EQ(ErrorOf([&] { Connection.ExecuteSQL("nonsense"); }), 1064);
+    decision.Fail = error.ErrorCode() != 1146;
+  };
+  EXPECT_THROW(Connection.ExecuteSQL("SELECT 1; SELECT * FROM none"), kelvorn::EAbort);
+  EXPECT_EQ(ErrorOf([&] { Connection.ExecuteSQL("SELECT none"); }), 1054);
+  EXPECT_EQ(calls, 2);
+}
+
+TEST_F(MyEvents, NothingReconnectsUnasked) {
+  EXPECT_TRUE(Connection.CheckIsValid());
+  Connection.Events.OnError = [](auto&&...) {};
+  Kill();
+  EXPECT_THROW(Connection.Ping(), EMyError);
+  EXPECT_FALSE(Connection.CheckIsValid());
+}
+
+TEST_F(MyEvents, AStatementMayBeRepeatedInANewSession) {
+  Command.SetSQL("INSERT INTO t VALUES (1)");
+  Command.Prepare();
+  AlwaysReconnect();
+  Kill();
+  try {
+    Command.Execute();
+    ADD_FAILURE();
+  } catch (const EFailOver& failOver) {
+    EXPECT_EQ(failOver.ConnLostCause, clExecute);
+  }
+  Command.Execute();
+  EXPECT_EQ(Sql("SELECT a FROM t"), "1");
+}
+
+TEST_F(MyEvents, ATransactionIsNeitherRepeatedNorCommittedInANewSession) {
+  AlwaysReconnect();
+  for (const bool isManual : {false, true}) {
+    Connection.SetAutoCommit(!isManual);
+    if (!isManual) Sql("BEGIN");
+    Sql("INSERT INTO t VALUES (1)");
+    Kill();
+    EXPECT_THROW(Sql("INSERT INTO t VALUES (2)"), EMyError);
+    EXPECT_TRUE(Connection.Reconnected());
+    Sql("INSERT INTO t SELECT 3 FROM DUAL WHERE NOT @@autocommit");
+    for (int i = 0; i < 2; ++i) EXPECT_THROW(isManual ? Connection.Commit() : void(Sql("COMMIT")), EMyError);
+    isManual ? Connection.Rollback() : void(Sql("ROLLBACK"));
+    Sql("COMMIT");
+    EXPECT_EQ(Sql("SELECT a FROM t"), "");
+  }
+}
+
+TEST_F(MyEvents, TheHandlerDecidesHowOftenToTry) {
+  std::string log;
+  const std::string password = Connection.Settings().Password;
+  Connection.Events.OnReconnectSuccess = [&] { log += "back "; };
+  Connection.Events.OnReconnectError = [&] { log += "given up "; };
+  Connection.Events.OnError = [&](const EMyError&, int attempt, TErrorDecision& decision) {
+    log += std::to_string(attempt) + ' ';
+    decision.Reconnect = attempt < 2;
+  };
+  Connection.SetProp(propPassword, "wrong");
+  Kill();
+  EXPECT_THROW(Sql("DO 1"), EMyError);
+  EXPECT_EQ(std::exchange(log, ""), "0 1 2 given up ");
+
+  Connection.Events.OnError = [&](const EMyError& error, int, TErrorDecision& decision) {
+    EXPECT_EQ(error.ErrorCode(), 1045);
+    Connection.SetProp(propPassword, password);
+    decision.Reconnect = decision.Reexecute = true;
+  };
+  Connection.Connect();
+  EXPECT_EQ(log, "back ");
+  EXPECT_EQ(Sql("SELECT DATABASE()"), "my_events");
+}
+
+}  // namespace
