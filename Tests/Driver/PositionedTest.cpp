@@ -317,6 +317,35 @@ TEST(Changes, TakeNoPartOfAKeyForAllOfItWhenTheSessionLimitsItsResults) {
   EXPECT_EQ(RowCountOf(cursor), 1);
 }
 
+TEST(Changes, GoToTheViewThatWasReadAndNotToItsNamesakeBesideItsTable) {
+  const struct {
+    const char *Current, *Before, *SQL, *After;
+  } cases[] = {
+      {"positioned_views", "DO 0", "SELECT * FROM positioned_shown", "DO 0"},
+      {"positioned_views", "DO 0", "SELECT * FROM positioned_shown", "DO 0; USE test"},
+      {"positioned_views", "DO 0", "SELECT * FROM positioned_shown x", "USE test"},
+      {"test", "USE positioned_views", "SELECT * FROM positioned_shown", "DO 0; DO 0"},
+      {"test", "DO 0", "SELECT * FROM positioned_views.positioned_shown", "DO 0"},
+  };
+  const TClient owner;
+  owner.Run(
+      "CREATE OR REPLACE TABLE positioned_behind (id INT, name CHAR(1)); CREATE OR REPLACE DATABASE positioned_views;"
+      "CREATE OR REPLACE TABLE positioned_shown SELECT 1 id, 'a' name;"
+      "CREATE VIEW positioned_views.positioned_shown AS SELECT * FROM test.positioned_behind");
+  for (const auto& c : cases) {
+    SCOPED_TRACE(std::string(c.Before) + c.SQL + c.After);
+    owner.Run("INSERT positioned_behind VALUES (1, 'a')");
+    const TClient client(std::string("Database=") + c.Current);
+    client.Run(c.Before);
+    TCursor cursor(client, SQL_CURSOR_STATIC, 1, c.SQL);
+    cursor.Scroll(SQL_FETCH_FIRST);
+    client.Run(c.After);
+    EXPECT_EQ(cursor.SetPos(1, SQL_DELETE), SQL_SUCCESS);
+    EXPECT_EQ(owner.Ask("SELECT * FROM positioned_behind"), TTextRows{});
+    EXPECT_EQ(owner.Ask("SELECT * FROM positioned_shown").size(), 1u);
+  }
+}
+
 TEST(Changes, CountsByTheRowsetOfExtendedFetch) {
   const TTableClient client(4);
   TCursor cursor(client, SQL_CURSOR_STATIC, 1);

@@ -4,6 +4,18 @@
 #include "SQL/StatementText.h"
 
 namespace rynx {
+namespace {
+
+// Also in quotes and comments: the server may see them end elsewhere, and runs what stands in some.
+bool MayHoldUse(std::string_view sql) {
+  for (size_t at = 0; at + 3 < sql.size(); ++at) {
+    const char next = kelvorn::AsciiLower(sql[at + 3]);
+    if ((next < 'a' || next > 'z') && kelvorn::EqualsNoCase(sql.substr(at, 3), "USE")) return true;
+  }
+  return false;
+}
+
+}  // namespace
 
 void RefuseOperation() {
   throw kelvorn::Exception("Operation is not supported by the database");
@@ -49,7 +61,10 @@ std::unique_ptr<TMySqlAnswer> TMySQLConnection::RunText(std::string_view sql, TM
   if (verb.Is("COMMIT")) link.CheckNotRolledBack();
   if (verb.Is("BEGIN") || verb.Is("START") || (verb.Is("ROLLBACK") && !parser.ToLexem({"TO"}))) link.ForgetRollback();
   // A later statement of the same text may be one, too.
-  if (answer->MoreResults() || verb.Is("USE")) link.IsDatabaseChanged = true;
+  if (verb.Is("USE") || (answer->MoreResults() && MayHoldUse(sql))) {
+    link.IsDatabaseChanged = true;
+    ++databaseChanges_;
+  }
   if (!answer->Fields().empty())
     answer->AllowInterruptionIf([kept = std::string(sql), escapes = text.BackslashEscapes] {
       return IsPlainSelect(TSQLParser(kept, escapes));
@@ -157,6 +172,16 @@ void TMySQLConnection::SetDatabase(const std::string& name) {
   if (name != Database() && IsConnected() && !name.empty()) Checked([&] { link_->Api->SelectDatabase(name); });
   link_->KeepDatabase(name);
   settings_.Database = name;
+  ++databaseChanges_;
+}
+
+TDatabaseMark TMySQLConnection::MarkDatabase() {
+  return {databaseChanges_, link_->IsDatabaseChanged ? std::nullopt : std::optional(link_->KnownDatabase())};
+}
+
+std::string TMySQLConnection::DatabaseAt(const TDatabaseMark& mark) {
+  if (mark.Name) return *mark.Name;
+  return mark.Changes == databaseChanges_ ? Database() : "";
 }
 
 }  // namespace rynx

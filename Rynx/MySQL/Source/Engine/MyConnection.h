@@ -11,6 +11,11 @@
 
 namespace rynx {
 
+struct TDatabaseMark {
+  uint32_t Changes = 0;
+  std::optional<std::string> Name = {};  // where it was known
+};
+
 class TMySQLRecordSet;
 
 // For what MySQL does not have.
@@ -73,6 +78,10 @@ class TMySQLConnection {
   // The current one, also after the application's own USE; empty when there is none.
   std::string Database();
   void SetDatabase(const std::string& name);
+  // Notes the moment without asking the server, for one who may want to know later which database was current then.
+  // That is empty when there was a USE before the mark and another behind it.
+  TDatabaseMark MarkDatabase();
+  std::string DatabaseAt(const TDatabaseMark& mark);
   void SetCharset(const std::string& name);
   void SetUseUnicode(bool on);
   void SetCheckBackslashes(bool on);
@@ -192,6 +201,7 @@ class TMySQLConnection {
   TMySQLTransaction transaction_{*this};
   std::atomic<bool> inProcessError_ = false;
   bool reconnected_ = false;
+  std::atomic<uint32_t> databaseChanges_ = 0;
 };
 
 using TZnConnection = TMySQLConnection;

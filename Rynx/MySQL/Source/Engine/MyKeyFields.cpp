@@ -82,7 +82,7 @@ std::vector<size_t> DetectKeys(TMySQLCommand& command, std::span<const TMyTableI
 TKeyAndDataFields GetKeyAndDataFields(TMySQLCommand& command, const TSQLParser& query, const TMySQLFieldDescs& fields,
                                       const TKeySettings& settings) {
   TKeyAndDataFields result;
-  result.Tables = DetectTablesFromSQL(query, fields);
+  result.Tables = DetectTablesFromSQL(query, fields, settings.Database);
   InitUpdatingTableIdx(result, fields, kelvorn::Trim(settings.UpdatingTable));
   result.Keys = FieldDescsByNames(fields, settings.KeyFields, true);
   if (!result.UpdatingTable) return result;

@@ -10,6 +10,7 @@ struct TKeySettings {
   std::string UpdatingTable = {};  // a name or an alias; empty for the table of the first column that has one
   std::string KeyFields = {};      // names with ";" between them, taken for a key without asking
   bool ForceUseAllFields = false;  // keys and data of all tables, to read a row of a join again
+  std::string Database = {};       // that was current when the query ran, if that is known
 };
 
 // Fields are named by their indexes.

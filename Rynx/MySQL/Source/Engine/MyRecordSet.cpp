@@ -22,6 +22,7 @@ void TMySQLRecordSet::Open(std::string_view sql, const TFieldContext& context, T
   if (!command_.HasResult()) throw Exception("SQL statement doesn't return rows");
   InitFields(command_.Fields(), context);
   sql_ = sql;
+  database_ = connection_.MarkDatabase();
   context_.emplace(context);
   mode_ = mode;
   isFetched_ = false;
@@ -38,10 +39,11 @@ void TMySQLRecordSet::Open(std::string_view sql, const TFieldContext& context, T
 void TMySQLRecordSet::OpenSmartFetch(std::string sql, const TFieldContext& context, TSmartFetchOptions options) {
   Close();
   sql_ = smartSQL_ = std::move(sql);
+  database_ = connection_.MarkDatabase();
   context_.emplace(context);
   try {
     InitFields(command_.Describe(sql_), context);
-    keys_ = rynx::GetKeyAndDataFields(command_, Query(), fields_);
+    DetectKeyAndDataFields(command_);
     smartFetch_ = std::make_unique<TSmartFetchInfo>(Source(), context, std::move(options));
     data_ = smartFetch_->FetchKeys(command_, MaxRows);
   } catch (const EMySqlException& error) {
@@ -171,8 +173,12 @@ TGeneratorSource TMySQLRecordSet::Source() {
 }
 
 const TKeyAndDataFields& TMySQLRecordSet::GetKeyAndDataFields() {
-  if (!keys_) keys_ = rynx::GetKeyAndDataFields(sideCommand_, Query(), fields_);
+  if (!keys_) DetectKeyAndDataFields(sideCommand_);
   return *keys_;
+}
+
+void TMySQLRecordSet::DetectKeyAndDataFields(TMySQLCommand& command) {
+  keys_ = rynx::GetKeyAndDataFields(command, Query(), fields_, {.Database = connection_.DatabaseAt(database_)});
 }
 
 std::optional<int64_t> TMySQLRecordSet::Apply(_TStatementType kind, TItem& item, TNewValues values) {

@@ -117,6 +117,7 @@ class TMySQLRecordSet {
   TRowValues FindRecord(TItem item);
   bool FetchBlock(TMemData& data);
   TRowValues ValuesOf(TItem item, const TRecord* record);
+  void DetectKeyAndDataFields(TMySQLCommand& command);
   TGeneratorSource Source();
   TSQLParser Query() const;
   void CheckFetched(TItem item, size_t rows);
@@ -138,6 +139,7 @@ class TMySQLRecordSet {
   TItem firstKept_ = 1;
   size_t toKeep_ = 0;
 
+  TDatabaseMark database_;  // in which the query ran
   std::optional<TKeyAndDataFields> keys_;
   std::unique_ptr<TMyUpdater> updater_;
   std::string smartSQL_;

@@ -28,9 +28,10 @@ TMyTableInfo* FindOwner(std::vector<TMyTableInfo>& tables, const TMySQLFieldDesc
     };
     std::vector<TMyTableInfo*> found;
     for (TMyTableInfo& table : tables)
-      if (same(table.TableAlias.empty() ? table.TableName : table.TableAlias, field.Table) &&
-          (table.Database.empty() || same(table.Database, field.Database)))
-        found.push_back(&table);
+      if (same(table.TableAlias.empty() ? table.TableName : table.TableAlias, field.Table)) found.push_back(&table);
+    if (found.size() > 1)
+      std::erase_if(found,
+                    [&](auto* table) { return !table->Database.empty() && !same(table->Database, field.Database); });
     if (found.size() == 1) return found[0];
     if (!found.empty()) break;
   }
@@ -106,7 +107,8 @@ void ParseTablesInfo(const TSQLParser& query, TZnTablesInfo& tables) {
   }
 }
 
-TZnTablesInfo DetectTablesFromSQL(const TSQLParser& query, const TMySQLFieldDescs& fields) {
+TZnTablesInfo DetectTablesFromSQL(const TSQLParser& query, const TMySQLFieldDescs& fields,
+                                  std::string_view database) {
   std::vector<TMyTableInfo> tables;
   const std::vector<std::string_view> common = FindCommonTables(query);
   for (const TTableReference& reference : FindTables(query)) {
@@ -127,6 +129,7 @@ TZnTablesInfo DetectTablesFromSQL(const TSQLParser& query, const TMySQLFieldDesc
     const TMySQLFieldDesc* first = table.Fields.empty() ? nullptr : &fields[table.Fields[0]];
     table.IsView = !first || !EqualsNoCase(first->ActualTable, table.TableName);
     // The application may choose another database while the result is open.
+    if (table.Database.empty()) table.Database = database;
     if (table.Database.empty() && !table.IsView) table.Database = first->Database;
   }
   std::ranges::stable_sort(tables, {},

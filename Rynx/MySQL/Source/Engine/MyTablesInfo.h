@@ -55,7 +55,9 @@ struct TZnTablesInfo {
 void ParseTablesInfo(const TSQLParser& query, TZnTablesInfo& tables);
 
 // The tables of a result with their fields, in the order of their first ones. The server reports subqueries as if
-// they were tables, so only those are listed that FROM names and WITH does not define.
-TZnTablesInfo DetectTablesFromSQL(const TSQLParser& query, const TMySQLFieldDescs& fields);
+// they were tables, so only those are listed that FROM names and WITH does not define. `database` was the current one
+// when the query ran. Without it the server's word is taken, which for a view is the database of the table behind it.
+TZnTablesInfo DetectTablesFromSQL(const TSQLParser& query, const TMySQLFieldDescs& fields,
+                                  std::string_view database = {});
 
 }  // namespace rynx
