@@ -346,6 +346,22 @@ TEST(Changes, GoToTheViewThatWasReadAndNotToItsNamesakeBesideItsTable) {
   }
 }
 
+TEST(Changes, GoToTheColumnOfAViewAndNotToThatOfItsAlias) {
+  const TClient client;
+  client.Run(
+      "CREATE OR REPLACE TABLE positioned_pair (id INT, a CHAR(3), b CHAR(3));"
+      "CREATE OR REPLACE VIEW positioned_pairs AS SELECT * FROM positioned_pair");
+  for (const char* list : {"id, a AS b", "id, (v.a) b, v.*"}) {
+    client.Run("TRUNCATE positioned_pair; INSERT positioned_pair VALUES (1, 'old', 'old')");
+    TCursor cursor(client, SQL_CURSOR_STATIC, 1,
+                   std::string("SELECT ") + list + " FROM positioned_pairs v ORDER BY RAND()");
+    cursor.Scroll(SQL_FETCH_FIRST);
+    cursor.Put(1, 1, "new");
+    cursor.SetPos(1, SQL_UPDATE);
+    EXPECT_EQ(client.Ask("SELECT a, b FROM positioned_pair"), (TTextRows{{"new", "old"}})) << list;
+  }
+}
+
 TEST(Changes, CountsByTheRowsetOfExtendedFetch) {
   const TTableClient client(4);
   TCursor cursor(client, SQL_CURSOR_STATIC, 1);

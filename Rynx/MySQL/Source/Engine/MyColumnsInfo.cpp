@@ -46,6 +46,25 @@ TZnColumnInfo ReadColumn(TSQLParser item) {
   return column;
 }
 
+bool IsStar(const TZnColumnInfo& column) {
+  return column.Name == "*";
+}
+
+// The field that an item with an alias gives. Between two stars only the name tells.
+size_t FieldOf(std::span<const TZnColumnInfo> columns, size_t item, const TMySQLFieldDescs& fields) {
+  if (std::ranges::none_of(columns.first(item), IsStar)) return item;
+  if (std::ranges::none_of(columns.subspan(item), IsStar)) return fields.size() - (columns.size() - item);
+  return std::ranges::find(fields, columns[item].Alias, &TMySQLFieldDesc::Name) - fields.begin();
+}
+
+// Of an item that the server takes for a column, as it does (a) and +a.
+std::string ColumnNameOf(const TZnColumnInfo& column) {
+  std::string name = column.Name;
+  for (TSQLParser parser(column.Expr, false); parser.GetNext();)
+    if (parser.Token().Kind != tkSymbol) name = UnquoteName(parser.Token().Text);
+  return name;
+}
+
 // A table that has an alias goes by that alone.
 std::optional<size_t> FindTable(const TZnTablesInfo& tables, std::string_view name) {
   for (size_t i = 0; i < tables.Items.size(); ++i) {
@@ -98,6 +117,16 @@ TZnColumnsInfo ParseColumnsInfo(const TSQLParser& query) {
   return columns;
 }
 
+void RestoreActualNames(const TSQLParser& query, TMySQLFieldDescs& fields) {
+  const TZnColumnsInfo columns = ParseColumnsInfo(query);
+  for (size_t item = 0; item < columns.size(); ++item) {
+    if (columns[item].Alias.empty()) continue;
+    const size_t i = FieldOf(columns, item, fields);
+    if (i < fields.size() && !fields[i].Table.empty() && fields[i].ActualName == columns[item].Alias)
+      fields[i].ActualName = ColumnNameOf(columns[item]);
+  }
+}
+
 void GetExtFieldsInfo(const TSQLParser& query, TZnTablesInfo& tables, TMySQLFieldDescs& fields,
                       const TExtFieldsOptions& options) {
   if (tables.Items.empty()) return;
@@ -108,7 +137,7 @@ void GetExtFieldsInfo(const TSQLParser& query, TZnTablesInfo& tables, TMySQLFiel
     if (!column.Table.empty()) column.TableIndex = FindTable(tables, column.Table);
     column.Expr = kelvorn::ToUpper(column.Expr);
     isUnclear |= column.Table.empty() && !column.Name.empty();
-    if (column.Name != "*") {
+    if (!IsStar(column)) {
       if (column.Alias.empty()) column.Alias = column.Name.empty() ? column.Expr : column.Name;
     } else if (!std::exchange(hasStar, true)) {
       defaultTable = column.Table.empty() ? 0 : column.TableIndex;

@@ -20,6 +20,10 @@ using TZnColumnsInfo = std::vector<TZnColumnInfo>;
 
 TZnColumnsInfo ParseColumnsInfo(const TSQLParser& query);
 
+// Where a column of a view has passed a temporary table, the server reports its alias as its name. That may be the
+// name of another column.
+void RestoreActualNames(const TSQLParser& query, TMySQLFieldDescs& fields);
+
 struct TExtFieldsOptions {
   bool ExtendedFieldsInfo = false;  // where the text does not name the table of a column, none is guessed
   bool DefaultValues = false;       // the request is made in any case

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "Engine/MyColumnsInfo.h"
+
 namespace rynx {
 
 using kelvorn::Exception;
@@ -178,6 +180,7 @@ const TKeyAndDataFields& TMySQLRecordSet::GetKeyAndDataFields() {
 }
 
 void TMySQLRecordSet::DetectKeyAndDataFields(TMySQLCommand& command) {
+  RestoreActualNames(Query(), fields_);
   keys_ = rynx::GetKeyAndDataFields(command, Query(), fields_, {.Database = connection_.DatabaseAt(database_)});
 }
 
