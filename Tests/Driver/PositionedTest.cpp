@@ -244,7 +244,7 @@ TEST(Changes, StoresValuesAsTheServerDoes) {
                {"DATETIME(3)", "2024-02-29 01:02:03.5"},
                {"DATETIME", "2024-02-29"},
                {"TIME", "-100:00:00"},
-               {"CHAR(4)", "ü"},
+               {"CHAR(4)", "ü "},
                {"BINARY(4)", "ab"},
                {"ENUM('a','bc')", "bc"}};
   const TClient client;

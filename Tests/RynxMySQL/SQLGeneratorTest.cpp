@@ -75,6 +75,8 @@ TEST_F(SQLGenerator, FindsExactlyItsRowWithoutAKey) {
       {"BIT(64)", "0xFF00000000000027", "0xFF00000000000026"},
       {"VARBINARY(9)", "0xFF275C00", "0xFF275C"},
       {"VARCHAR(9) CHARACTER SET latin1", "'ä''\\\\'", "''"},
+      {"VARCHAR(9) CHARACTER SET latin1", "'Müller'", "'müller '"},
+      {"CHAR(9) CHARACTER SET utf16", "'Müller'", "'Muller'"},
       {"ENUM('2', '1')", "'1'", "'2'"},
       {"YEAR", "0", "2000"},
       {"TIME(6)", "'-100:00:00.000001'", "'-100:00:00'"},

@@ -54,6 +54,7 @@ struct TAsStored {
   }
   std::string Bytes(std::string_view value) const {
     std::string bytes(value);
+    if (Field.DBType == dbChar) bytes.erase(bytes.find_last_not_of(' ') + 1);
     if (Field.DBType == dbBinary && bytes.size() < Field.Length) bytes.resize(Field.Length);
     return bytes;
   }

@@ -147,7 +147,13 @@ class TWriter {
     if (isNull && !options_.DesignMode) return name + " IS NULL";
     // Of a FLOAT, in a key, only its text is known.
     const bool isRounded = isOld && source_.Fields[field].DBType == dbFloat;
-    return (isRounded ? "CONCAT(" + name + ')' : name) + " = " + AddParam(field, isOld);
+    std::string condition = (isRounded ? "CONCAT(" + name + ')' : name) + " = " + AddParam(field, isOld);
+    // Outside a key, texts that the collation takes for equal may be those of different rows. COALESCE brings the
+    // value into the character set of the column.
+    const TDBType type = source_.Fields[field].DBType;
+    if ((type == dbChar || type == dbVarchar) && std::ranges::count(keys_.Keys, field) == 0)
+      condition += " AND HEX(" + name + ") = HEX(COALESCE(" + AddParam(field, isOld) + ", " + name + "))";
+    return condition;
   }
 
   std::string AddParam(size_t field, bool isOld) {
