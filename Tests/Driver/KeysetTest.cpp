@@ -30,6 +30,9 @@ TEST(Keyset, GivesTheRowsOfTheQueryOrBecomesStatic) {
       "b BIT(9) DEFAULT 260, t TINYTEXT DEFAULT 't', y YEAR DEFAULT 2024, m MEDIUMINT DEFAULT 1, c CHAR(3) DEFAULT "
       "'c', "
       "j JSON DEFAULT '1', v VARCHAR(9000) DEFAULT 'v', w TIMESTAMP(2) DEFAULT NOW()) SELECT seq id FROM seq_1_to_3");
+  client.Run(
+      "CREATE OR REPLACE TABLE keyset_versions (id INT PRIMARY KEY, n INT) WITH SYSTEM VERSIONING;"
+      "INSERT keyset_versions VALUES (1, 1); UPDATE keyset_versions SET n = 2");
   const struct {
     const char* SQL;
     bool IsCarried;
@@ -48,6 +51,9 @@ TEST(Keyset, GivesTheRowsOfTheQueryOrBecomesStatic) {
       {"SELECT * FROM t ORDER BY id LIMIT 5, 10", false},
       {"SELECT id, name FROM t ORDER BY 2", false},
       {"SELECT id, -id AS name FROM t ORDER BY name", false},
+      {"SELECT id, name, -id AS name FROM t ORDER BY name", false},
+      {"SELECT * FROM t WHERE id = LAST_INSERT_ID()", false},
+      {"SELECT * FROM keyset_versions FOR SYSTEM_TIME ALL", false},
       {"SELECT MIN(id), MAX(name) FROM t", false},
       {"SELECT id, own_count(id) FROM t", false},
       {"SELECT id, name FROM t UNION SELECT id, parent FROM child", false},

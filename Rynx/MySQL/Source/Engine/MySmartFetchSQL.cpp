@@ -3,6 +3,8 @@
 #include <functional>
 #include <utility>
 
+#include "Engine/MyColumnsInfo.h"
+
 namespace rynx {
 namespace {
 
@@ -30,18 +32,23 @@ bool IsOneQuery(TSQLParser parser, const TQueryClauses& clauses) {
   return clauses.Has({"FROM"}) && !clauses.Has({"INTO"});
 }
 
-// Whether the query does or finds something else each time that it runs, or for fewer rows.
+// Whether the query does or finds something else each time that it runs, or for fewer rows; or asks for what the
+// statements before it have left.
 bool IsVolatile(TSQLParser parser) {
-  for (bool isAfterNext = false; parser.GetNext(); isAfterNext = parser.Token().Is("NEXT"))
+  for (bool isAfterNext = false; parser.GetNext(); isAfterNext = IsKeyword(parser, {"NEXT", "PREVIOUS"}))
     if (parser.Token().Is("@") ||
-        IsKeyword(parser, {"RAND", "UUID", "UUID_SHORT", "ROWNUM", "NEXTVAL", "SQL_CALC_FOUND_ROWS"}) ||
+        IsKeyword(parser, {"RAND", "RANDOM_BYTES", "UUID", "UUID_SHORT", "SYS_GUID", "ROWNUM", "NEXTVAL", "LASTVAL",
+                           "SETVAL", "LAST_INSERT_ID", "ROW_COUNT", "FOUND_ROWS", "SQL_CALC_FOUND_ROWS"}) ||
         (isAfterNext && parser.Token().Is("VALUE")))
       return true;
   return false;
 }
 
 // Whether a name in ORDER BY means something else, or nothing, with fewer columns in the select list.
-bool NeedsSelectList(std::string_view name, const TMySQLFieldDescs& fields) {
+bool NeedsSelectList(std::string_view name, const TZnColumnsInfo& columns, const TMySQLFieldDescs& fields) {
+  // The fields do not show an alias that repeats a name: theirs are made unique.
+  for (const TZnColumnInfo& column : columns)
+    if (EqualsNoCase(column.Alias, name) && !EqualsNoCase(column.Name, name)) return true;
   const TMySQLFieldDesc* first = nullptr;
   for (const TMySQLFieldDesc& field : fields) {
     const bool isColumn = EqualsNoCase(field.ActualName, name);
@@ -53,7 +60,7 @@ bool NeedsSelectList(std::string_view name, const TMySQLFieldDescs& fields) {
 }
 
 // An item without any name is the number of a column.
-bool OrdersBySelectList(TSQLParser order, const TMySQLFieldDescs& fields) {
+bool OrdersBySelectList(TSQLParser order, const TZnColumnsInfo& columns, const TMySQLFieldDescs& fields) {
   int depth = 0;
   for (bool hasName = false, isEmpty = true;; isEmpty = false) {
     const bool isQualified = order.Token().Is(".");
@@ -64,7 +71,7 @@ bool OrdersBySelectList(TSQLParser order, const TMySQLFieldDescs& fields) {
     if (depth == 0 && token.Is(",") && !std::exchange(hasName, false)) return true;
     if (token.Kind == tkSymbol || token.Kind == tkNumber || IsKeyword(order, {"ASC", "DESC"})) continue;
     hasName = true;
-    if (!isQualified && NeedsSelectList(UnquoteName(token.Text), fields)) return true;
+    if (!isQualified && NeedsSelectList(UnquoteName(token.Text), columns, fields)) return true;
   }
 }
 
@@ -79,8 +86,10 @@ void CheckQuery(const TGeneratorSource& source, const TQueryClauses& clauses) {
   Require(!source.Keys.Keys.empty() && std::ranges::all_of(source.Keys.Keys, findsItsRow), "Key fields not found");
   Require(!CombinesRows(clauses), kCombinesRows);
   Require(!clauses.Has({"OFFSET"}) && !clauses.Read("LIMIT").ToLexem(","), "The query has an offset");
+  Require(!clauses.Read("FROM").ToLexem("SYSTEM_TIME"), "The versions of a row have the same key");
   Require(!IsVolatile(source.Query), "The query does not give the same rows twice");
-  Require(!OrdersBySelectList(clauses.Read("ORDER"), source.Fields), "The query is ordered by its select list");
+  Require(!OrdersBySelectList(clauses.Read("ORDER"), ParseColumnsInfo(source.Query), source.Fields),
+          "The query is ordered by its select list");
 }
 
 // A column that names all that the select list does, and costs nothing. Without it the server would read the keys
