@@ -362,6 +362,80 @@ TEST(Changes, GoToTheColumnOfAViewAndNotToThatOfItsAlias) {
   }
 }
 
+TEST(Changes, TakeNoOtherRowForOneThatTheServerHasGivenValuesOfItsOwn) {
+  const struct {
+    const char *Third, *Others;  // rows that are there before
+    SQLUSMALLINT Operation;      // that makes the row (1, 'a')
+    bool IsFound;
+  } cases[] = {
+      {"INT DEFAULT 7", "(2, 'a', NULL)", SQL_ADD, true},
+      {"INT DEFAULT 7", "(1, 'a', NULL)", SQL_ADD, false},
+      {"CHAR(36) DEFAULT UUID() PRIMARY KEY", "(2, 'a', '')", SQL_ADD, true},
+      {"DATETIME ON UPDATE NOW()", "(2, 'a', '2020-01-01')", SQL_UPDATE, true},
+      {"TIMESTAMP ON UPDATE NOW()", "(1, 'a', '2020-01-01')", SQL_UPDATE, false},
+  };
+  const TClient client;
+  for (const auto& c : cases) {
+    SCOPED_TRACE(std::string(c.Third) + c.Others);
+    client.Run(std::string("CREATE OR REPLACE TEMPORARY TABLE t (n INT, name CHAR(1), third ") + c.Third +
+               "); INSERT t VALUES " + c.Others);
+    const TTextRows others = client.Ask("SELECT * FROM t");
+    if (c.Operation == SQL_UPDATE) client.Run("INSERT t VALUES (9, 'z', '2020-01-01')");
+    TCursor cursor(client, SQL_CURSOR_STATIC, 1, "SELECT * FROM t ORDER BY n");
+    cursor.Scroll(SQL_FETCH_LAST);
+    cursor.Put(1, 1, "a");
+    ASSERT_EQ(cursor.SetPos(1, c.Operation), SQL_SUCCESS);
+    const TTextRows all = client.Ask("SELECT * FROM t");
+    cursor.Scroll(SQL_FETCH_LAST);
+    EXPECT_EQ(FailureOf([&] { cursor.SetPos(1, SQL_DELETE); }), c.IsFound ? "" : "01001");
+    EXPECT_EQ(client.Ask("SELECT * FROM t"), c.IsFound ? others : all);
+  }
+}
+
+TEST(Changes, AreRefusedForRowsThatNoTableHas) {
+  const TClient client;
+  client.Run("CREATE TEMPORARY TABLE t (n INT, name CHAR(1)); INSERT t VALUES (NULL, NULL), (1, 'a'), (1, 'b')");
+  for (const char* sql :
+       {"SELECT n, COUNT(*) FROM t WHERE n = 1 GROUP BY n WITH ROLLUP",
+        "SELECT DISTINCT n, '' FROM t WHERE name = 'a'", "SELECT t.* FROM (SELECT 5 n) d LEFT JOIN t ON t.n = d.n"}) {
+    TCursor cursor(client, SQL_CURSOR_STATIC, 1, sql);
+    cursor.Scroll(SQL_FETCH_LAST);
+    EXPECT_EQ(FailureOf([&] { cursor.SetPos(1, SQL_DELETE); }), "01001") << sql;
+    EXPECT_EQ(client.Ask("SELECT * FROM t").size(), 3u) << sql;
+  }
+}
+
+TEST(Changes, WriteAColumnThatTheResultHasTwiceFromTheBufferThatWasChanged) {
+  const TTableClient client(2);
+  TCursor cursor(client, SQL_CURSOR_STATIC, 1, "SELECT id, name, id FROM t ORDER BY 1");
+  SQLINTEGER again = 0;
+  SQLBindCol(cursor.Handle(), 3, SQL_C_SLONG, &again, 0, nullptr);
+  cursor.Scroll(SQL_FETCH_FIRST);
+  cursor.Id[0] = 5;
+  cursor.SetPos(1, SQL_UPDATE);
+  EXPECT_EQ(client.Table(), "2 n2 x2,5 n1 x1");
+  cursor.SetPos(1, SQL_REFRESH);
+  EXPECT_EQ(again, 5);
+  again = 6;
+  cursor.SetPos(1, SQL_UPDATE);
+  EXPECT_EQ(cursor.SetPos(1, SQL_DELETE), SQL_SUCCESS) << "found by its new key";
+  cursor.Put(1, again, "added");
+  cursor.Bulk(SQL_ADD);
+  EXPECT_EQ(client.Table(), "2 n2 x2,6 added new");
+}
+
+TEST(Changes, FindAMomentAgainOnAServerThatRoundsFractions) {
+  const TClient client;
+  client.Run("SET sql_mode = 'TIME_ROUND_FRACTIONAL'; CREATE TEMPORARY TABLE t (n INT, at DATETIME PRIMARY KEY)");
+  TCursor cursor(client, SQL_CURSOR_STATIC, 1, "SELECT * FROM t");
+  SQL_TIMESTAMP_STRUCT at = {2024, 2, 29, 1, 2, 3, 700'000'000};
+  SQLBindCol(cursor.Handle(), 2, SQL_C_TYPE_TIMESTAMP, &at, 0, nullptr);
+  cursor.Bulk(SQL_ADD);
+  cursor.Scroll(SQL_FETCH_FIRST);
+  EXPECT_EQ(cursor.Text(2), client.Ask("SELECT at FROM t").at(0)[0]);
+  EXPECT_EQ(cursor.SetPos(1, SQL_DELETE), SQL_SUCCESS);
+}
+
 TEST(Changes, CountsByTheRowsetOfExtendedFetch) {
   const TTableClient client(4);
   TCursor cursor(client, SQL_CURSOR_STATIC, 1);

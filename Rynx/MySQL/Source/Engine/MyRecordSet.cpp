@@ -186,9 +186,16 @@ void TMySQLRecordSet::DetectKeyAndDataFields(TMySQLCommand& command) {
 
 std::optional<int64_t> TMySQLRecordSet::Apply(_TStatementType kind, TItem& item, TNewValues values) {
   if (!updater_) updater_ = std::make_unique<TMyUpdater>(sideCommand_, Source());
-  const TRowValues old = kind == _stInsert ? TRowValues() : GetRecord(item);
+  TRowValues old = kind == _stInsert ? TRowValues() : GetRecord(item);
   if (kind != _stInsert && old.empty()) return std::nullopt;
   connection_.StartTransaction();
+  if (kind != _stInsert && updater_->IsIncomplete(item)) {
+    TRecord whole = updater_->Complete(item, old);
+    if (!whole) return std::nullopt;
+    PutRecord(item, std::move(whole));
+    old = GetRecord(item);
+  }
+  values = updater_->Settle(old, values);
   const std::optional<int64_t> affected = updater_->Send(kind, old, values);
   if (affected && kind == _stDelete) RemoveRecord(item);
   // A row that was not found must not take a new key: that might be another's.
@@ -198,6 +205,7 @@ std::optional<int64_t> TMySQLRecordSet::Apply(_TStatementType kind, TItem& item,
     item = data_->AppendRecord(updater_->ChangedRecord({}, values));
     if (smartFetch_) data_->SetUpdateStatus(item, isAppended);
   }
+  if (kind == _stUpdate || (kind == _stInsert && data_)) updater_->NoteServerValues(kind, item, values);
   return affected;
 }
 

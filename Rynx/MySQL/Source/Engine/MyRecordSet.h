@@ -87,7 +87,8 @@ class TMySQLRecordSet {
   // Asks the server once for each result.
   const TKeyAndDataFields& GetKeyAndDataFields();
   // Inserts, updates or deletes a row in the updating table, and then here. `item` receives the row that an insert
-  // has stored, if rows are. Answers how many rows of the table were hit; nothing when there is no statement for it.
+  // has stored, if rows are. Answers how many rows of the table were hit; nothing when there is no statement for it,
+  // or none that is sure to find this row.
   std::optional<int64_t> Apply(_TStatementType kind, TItem& item, TNewValues values);
 
   size_t MaxRows = 0;     // 0: all

@@ -22,11 +22,6 @@ std::optional<T> Parse(std::string_view text) {
   return error == std::errc() && end == text.data() + text.size() ? std::optional(number) : std::nullopt;
 }
 
-// A FLOAT does not equal its own text, nor a value that is encrypted anew the stored one.
-bool CanBeCompared(const TMySQLFieldDesc& field) {
-  return !field.IsLargeObject() && field.DBType != dbFloat && !field.IsEncrypted;
-}
-
 // Writes one statement. Its pieces must be made in the order of the text, for they note their parameters.
 class TWriter {
  public:
@@ -198,6 +193,10 @@ std::vector<TParamValue> ParamValues(const TGeneratedSQL& generated, const TMySQ
   for (const TRyParamInfo& param : generated.Params)
     params.push_back(param.Old ? ToParamValue(fields[param.Field], old[param.Field]) : *values[param.Field]);
   return params;
+}
+
+bool CanBeCompared(const TMySQLFieldDesc& field) {
+  return !field.IsLargeObject() && field.DBType != dbFloat && !field.IsEncrypted;
 }
 
 // Compared with a text, a long number would be rounded to a double first, and could equal its neighbours.

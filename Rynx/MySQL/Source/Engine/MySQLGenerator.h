@@ -63,6 +63,8 @@ TGeneratedSQL GenerateSQL(_TStatementType kind, const TGeneratorSource& source, 
 // A value for each parameter. They point into the two rows.
 std::vector<TParamValue> ParamValues(const TGeneratedSQL& generated, const TMySQLFieldDescs& fields, TRowValues old,
                                      TNewValues values);
+// A FLOAT does not equal its own text, nor a value that is encrypted anew the stored one.
+bool CanBeCompared(const TMySQLFieldDesc& field);
 // The value that equals what the server has sent as text for this field. It points to that text.
 TParamValue ToParamValue(const TMySQLFieldDesc& field, TWireValue value);
 
