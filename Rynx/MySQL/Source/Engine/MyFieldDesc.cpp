@@ -139,7 +139,7 @@ TMySQLFieldDesc Describe(const TMySqlFieldInfo& info, const TFieldContext& conte
   field.IsBinary = info.Flags & ffBinary;
   field.IsKey = info.Flags & (ffPrimaryKey | ffUniqueKey | ffMultipleKey | ffPartOfKey);
   field.IsPrimaryKey = info.Flags & ffPrimaryKey;
-  field.IsCurrentTimestamp = info.Flags & ffTimestamp && (info.Flags & ffOnUpdateNow || !context.FlagsOnUpdate);
+  field.IsCurrentTimestamp = info.Flags & (context.FlagsOnUpdate ? ffOnUpdateNow : ffTimestamp);
   field.ReadOnly = info.MyType == mtNull;
   return field;
 }
