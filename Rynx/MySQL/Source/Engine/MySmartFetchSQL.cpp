@@ -3,8 +3,6 @@
 #include <functional>
 #include <utility>
 
-#include "Engine/MyColumnsInfo.h"
-
 namespace rynx {
 namespace {
 
@@ -45,10 +43,7 @@ bool IsVolatile(TSQLParser parser) {
 }
 
 // Whether a name in ORDER BY means something else, or nothing, with fewer columns in the select list.
-bool NeedsSelectList(std::string_view name, const TZnColumnsInfo& columns, const TMySQLFieldDescs& fields) {
-  // The fields do not show an alias that repeats a name: theirs are made unique.
-  for (const TZnColumnInfo& column : columns)
-    if (EqualsNoCase(column.Alias, name) && !EqualsNoCase(column.Name, name)) return true;
+bool NeedsSelectList(std::string_view name, const TMySQLFieldDescs& fields) {
   const TMySQLFieldDesc* first = nullptr;
   for (const TMySQLFieldDesc& field : fields) {
     const bool isColumn = EqualsNoCase(field.ActualName, name);
@@ -60,7 +55,7 @@ bool NeedsSelectList(std::string_view name, const TZnColumnsInfo& columns, const
 }
 
 // An item without any name is the number of a column.
-bool OrdersBySelectList(TSQLParser order, const TZnColumnsInfo& columns, const TMySQLFieldDescs& fields) {
+bool OrdersBySelectList(TSQLParser order, const TMySQLFieldDescs& fields) {
   int depth = 0;
   for (bool hasName = false, isEmpty = true;; isEmpty = false) {
     const bool isQualified = order.Token().Is(".");
@@ -71,7 +66,7 @@ bool OrdersBySelectList(TSQLParser order, const TZnColumnsInfo& columns, const T
     if (depth == 0 && token.Is(",") && !std::exchange(hasName, false)) return true;
     if (token.Kind == tkSymbol || token.Kind == tkNumber || IsKeyword(order, {"ASC", "DESC"})) continue;
     hasName = true;
-    if (!isQualified && NeedsSelectList(UnquoteName(token.Text), columns, fields)) return true;
+    if (!isQualified && NeedsSelectList(UnquoteName(token.Text), fields)) return true;
   }
 }
 
@@ -88,8 +83,7 @@ void CheckQuery(const TGeneratorSource& source, const TQueryClauses& clauses) {
   Require(!clauses.Has({"OFFSET"}) && !clauses.Read("LIMIT").ToLexem(","), "The query has an offset");
   Require(!clauses.Read("FROM").ToLexem("SYSTEM_TIME"), "The versions of a row have the same key");
   Require(!IsVolatile(source.Query), "The query does not give the same rows twice");
-  Require(!OrdersBySelectList(clauses.Read("ORDER"), ParseColumnsInfo(source.Query), source.Fields),
-          "The query is ordered by its select list");
+  Require(!OrdersBySelectList(clauses.Read("ORDER"), source.Fields), "The query is ordered by its select list");
 }
 
 // A column that names all that the select list does, and costs nothing. Without it the server would read the keys
