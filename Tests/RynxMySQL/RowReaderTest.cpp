@@ -5,7 +5,8 @@
 
 #include <cmath>
 
-#include "Base/Errors.h"
+#include "Protocol/MySqlBinaryRow.h"
+#include "Support/MessageOf.h"
 
 using namespace rynx;
 
@@ -36,4 +37,15 @@ TEST(RowReader, FloatsWithoutGuessing) {
   EXPECT_EQ(ReadSingle("1e300"), INFINITY);
   EXPECT_EQ(ReadSingle("-1e-300"), 0);
   for (const char* wrong : {"abc", "1.5x", ""}) EXPECT_THROW(ReadFloat(wrong), kelvorn::Exception) << wrong;
+}
+
+TEST(RowReader, NoDatesOfLengthsThatNoServerSends) {
+  for (const auto& [type, name] : {std::pair{mtDate, "DATE"}, {mtTimestamp, "DATETIME"}, {mtTime, "TIME"}}) {
+    TMySqlFieldInfo field;
+    field.MyType = type;
+    TPacketReader row("\x05\x01\x01\x01\x01\x01");
+    TValueText text;
+    EXPECT_EQ(MessageOf([&] { ReadBinaryValue(row, field, text); }),
+              std::string("Invalid FIELD_TYPE_") + name + " Length = 5");
+  }
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 
+#include "Base/Errors.h"
 #include "Data/DateTimeText.h"
 
 namespace rynx {
@@ -42,7 +43,13 @@ char* WriteTimeOfDay(char* to, TPacketReader& value, uint32_t days, const TMySql
   return digits > 0 ? WriteFraction(to, microseconds * 1000, digits) : to;
 }
 
+void CheckLength(const TPacketReader& value, std::initializer_list<size_t> lengths, const char* type) {
+  if (std::ranges::count(lengths, value.Left()) == 0)
+    throw kelvorn::Exception(kelvorn::Format("Invalid FIELD_TYPE_%s Length = %d", type, value.Left()));
+}
+
 char* WriteDateTime(TPacketReader value, const TMySqlFieldInfo& field, char* to) {
+  CheckLength(value, {0, 4, 7, 11}, field.MyType == mtDate ? "DATE" : "DATETIME");
   to = WriteDate(to, {ReadOrZero<int16_t>(value), ReadOrZero<uint8_t>(value), ReadOrZero<uint8_t>(value)});
   if (field.MyType == mtDate) return to;
   *to++ = ' ';
@@ -50,6 +57,7 @@ char* WriteDateTime(TPacketReader value, const TMySqlFieldInfo& field, char* to)
 }
 
 char* WriteDuration(TPacketReader value, const TMySqlFieldInfo& field, char* to) {
+  CheckLength(value, {0, 8, 12}, "TIME");
   if (ReadOrZero<uint8_t>(value)) *to++ = '-';
   const auto days = ReadOrZero<uint32_t>(value);
   return WriteTimeOfDay(to, value, days, field);
