@@ -1,16 +1,15 @@
 // What the record set does beyond the cursors of ODBC.
-#include "Engine/MyRecordSet.h"
+#include "RecordSet.h"
 
-#include <gtest/gtest.h>
-
-#include "Engine.h"
+#include "SQL/Properties.h"
 
 using namespace rynx;
+using namespace std::string_literals;
 
 namespace {
 
-struct RecordSet : testing::Test, TTestDatabase {
-  RecordSet() : TTestDatabase("record_set") {
+struct RecordSet : TRecordSetTest {
+  RecordSet() : TRecordSetTest("record_set") {
     Sql("CREATE TABLE t (id INT PRIMARY KEY, name VARCHAR(9), note TEXT) "
         "SELECT seq id, CONCAT('n', seq) name, 'x' note FROM seq_1_to_10");
   }
@@ -18,16 +17,6 @@ struct RecordSet : testing::Test, TTestDatabase {
     Command.Execute(sql);
     records.Open(sql, context, mode);
   }
-  // The first values of the rows that are left.
-  std::string Rest() {
-    std::string text;
-    while (records.GetNextRecord()) text.append(records.Row()[0].Text()) += ' ';
-    return text;
-  }
-
-  TMyMapRules rules;
-  TFieldContext context{rules};
-  TMySQLRecordSet records{Connection, Command};
 };
 
 TEST_F(RecordSet, StoresBlocksAsThePositionComesToThem) {
@@ -49,6 +38,9 @@ TEST_F(RecordSet, SortsAndGoesBackOnlyWhereRowsAreStored) {
   Open(fmOnDemand);
   records.SetIndexFieldNames("id DESC");
   EXPECT_EQ(Rest(), "10 9 8 7 6 5 4 3 2 1 ");
+  records.Reopen();
+  EXPECT_EQ(Rest(), "10 9 8 7 6 5 4 3 2 1 ");
+  records.SetIndexFieldNames("");
   Open(fmUniDirectional);
   EXPECT_TRUE(records.GetNextRecord() && records.GetNextRecord());
   EXPECT_FALSE(records.GetPriorRecord());
@@ -110,6 +102,130 @@ TEST_F(RecordSet, HasItsChangesUndoneUpToASavepoint) {
   transaction.ReleaseSavepoint("a; b");
   EXPECT_NE(ErrorOf([&] { transaction.RollbackToSavepoint("a; b"); }), 0);
   EXPECT_EQ(MessageOf([&] { transaction.CommitRetaining(); }), "Operation is not supported by the database");
+}
+
+TEST_F(RecordSet, FetchesAsItsPropertiesSay) {
+  const auto stored = [&](TPropertyCode code, const Variant& value) {
+    records.SetProp(code, value);
+    records.OpenQuery("SELECT * FROM t", context);
+    records.GetNextRecord();
+    return records.RecordCount();
+  };
+  EXPECT_EQ(stored(propFetchRows, 4), 4u);
+  EXPECT_FALSE(records.CanDisconnect());
+  EXPECT_EQ(stored(propFetchAll, true), 10u);
+  EXPECT_TRUE(records.CanDisconnect());
+  EXPECT_EQ(stored(propUniDirectional, true), 1u);
+  EXPECT_EQ(stored(propFetchAll, true), 1u);
+  EXPECT_EQ(stored(propUniDirectional, false), 4u);
+  records.SetProp(propLockFetchAll, true);
+  EXPECT_EQ(stored(propFetchAll, true), 4u);
+  EXPECT_EQ(stored(propIndexFieldNames, "id DESC"s), 10u);
+  EXPECT_EQ(records.Row()[0].Text(), "10");
+
+  EXPECT_THROW(records.SetProp(propFetchRows, "many"s), kelvorn::EConvertError);
+  EXPECT_THROW(records.SetProp(propPort, 1), EAssertionFailed);
+  for (const auto code : {propFieldsAsString, propNullForZeroDate, propNumberFieldsAsString, propUseHandler})
+    EXPECT_THROW(records.GetProp(code), EAssertionFailed);
+  records.SetProp(propCommandTimeout, 1);
+  EXPECT_THROW(records.OpenQuery("SELECT SLEEP(60)", context), EMySqlException);
+}
+
+TEST_F(RecordSet, TypesItsFieldsAsItsPropertiesSay) {
+  Sql("CREATE TABLE kinds (flag TINYINT(1), bytes VARBINARY(9), words VARCHAR(300), day DATE)");
+  const struct {
+    TPropertyCode Code;
+    bool Value;
+    const char* Sql;
+    TDataType Before, After;
+  } cases[] = {
+      {propEnableBoolean, false, "SELECT 0, flag FROM kinds", dtBool, dtInt8},
+      {propBinaryAsString, false, "SELECT 0, bytes FROM kinds", dtAStr, dtVarBytes},
+      {propFieldsAsString, true, "SELECT 0, day FROM kinds", dtODBCDate, dtAStr},
+      {propNumberFieldsAsString, true, "SELECT 0, flag FROM kinds", dtBool, dtAStr},
+      {propFlatBuffers, false, "SELECT 0, words FROM kinds", dtAStr, dtExtAStr},
+      {propLongStrings, false, "SELECT 0, words FROM kinds", dtAStr, dtMemo},
+      {propLongStrings, false, "SHOW COLUMNS FROM kinds", dtWideMemo, dtMemo},
+  };
+  for (const auto& c : cases) {
+    records.Options = {};
+    context.UseUnicode = c.Before == dtWideMemo;
+    records.OpenQuery(c.Sql, context);
+    EXPECT_EQ(records.Fields()[1].DataType, c.Before) << c.Sql;
+    records.SetProp(c.Code, c.Value);
+    records.Reopen();
+    EXPECT_EQ(records.Fields()[1].DataType, c.After) << c.Sql;
+  }
+}
+
+TEST_F(RecordSet, OpensOneResultAfterTheOther) {
+  records.OpenQuery("DO 0; SELECT 1; SELECT 2; DO 0; SELECT 3", context);
+  EXPECT_EQ(Rest(), "1 ");
+  records.SetProp(propOpenNext, true);
+  EXPECT_TRUE(records.CheckNextResult());
+  for (const char* rows : {"2 ", "3 "}) {
+    records.OpenQuery({}, context);
+    EXPECT_EQ(Rest(), rows);
+  }
+  EXPECT_FALSE(records.CheckNextResult());
+  records.SetProp(propOpenNext, false);
+  records.OpenQuery("SELECT 1; SELECT nothing", context);
+  EXPECT_EQ(ErrorOf([&] { records.SkipResults(); }), 1054);
+}
+
+TEST_F(RecordSet, ChangesTheTableThatItIsTold) {
+  Sql("CREATE TABLE u (no INT PRIMARY KEY, kind INT) SELECT seq no, 5 kind FROM seq_1_to_3");
+  records.OpenQuery("SELECT id, no, kind FROM t JOIN u ON no = id ORDER BY id", context);
+  records.SetToEnd();
+  EXPECT_EQ(MessageOf([&] { records.SetProp(propUpdatingTable, "v"s); }),
+            "Wrong UpdatingTable value - table v is unknown");
+  TItem item = 1;
+  records.Apply(_stDelete, item, {});
+  records.SetProp(propUpdatingTable, "u"s);
+  records.Apply(_stDelete, ++item, {});
+  EXPECT_EQ(Sql("SELECT (SELECT MIN(id) FROM t), no FROM u"), "2|1 2|3");
+
+  records.SetProp(propSetFieldsReadOnly, true);
+  records.SetFieldsReadOnly();
+  EXPECT_TRUE(records.Fields()[0].ReadOnly && !records.Fields()[1].ReadOnly);
+  EXPECT_FALSE(records.GenerateSQL(_stRefresh, ++item).Text.starts_with("SELECT id, no"));
+  records.SetProp(propFullRefresh, true);
+  EXPECT_TRUE(records.GenerateSQL(_stRefresh, item).Text.starts_with("SELECT id, no"));
+  EXPECT_EQ(records.GenerateSQL(_stRefresh, item).Params.size(), 2u);
+
+  records.SetProp(propKeyFields, "kind"s);
+  EXPECT_EQ(records.Apply(_stDelete, item, {}), 2);
+}
+
+TEST_F(RecordSet, GoesOnReadingByItsKeysWhenOthersAreNamed) {
+  records.OpenSmartFetch("SELECT * FROM t ORDER BY id", context);
+  records.SetProp(propKeyFields, "note"s);
+  EXPECT_THROW(records.SetIndexFieldNames("name"), ESmartFetchError);
+  EXPECT_EQ(Rest(), "1 2 3 4 5 6 7 8 9 10 ");
+}
+
+TEST_F(RecordSet, KnowsTheTableOfAHandler) {
+  Sql("HANDLER t OPEN AS h");
+  for (const bool useHandler : {false, true}) {
+    records.SetProp(propUseHandler, useHandler);
+    records.OpenQuery("HANDLER h READ `PRIMARY` = (3)", context);
+    records.SetToEnd();
+    TItem item = 1;
+    EXPECT_EQ(records.Apply(_stDelete, item, {}).has_value(), useHandler);
+  }
+  EXPECT_EQ(Sql("SELECT id FROM t WHERE id < 5"), "1 2 4");
+}
+
+TEST_F(RecordSet, RefreshesFromTheLatestChangeThatItHasRead) {
+  Sql("ALTER TABLE t ADD changed TIMESTAMP DEFAULT NOW() ON UPDATE NOW();"
+      "UPDATE t SET changed = '2020-01-01' + INTERVAL id DAY");
+  records.FetchRows = 4;
+  records.OpenQuery("SELECT id, changed FROM t ORDER BY id", context);
+  const auto refreshed = [&] { return Sql("SELECT id FROM (" + records.GenerateSQL(_stRefreshQuick).Text + ") q"); };
+  records.GetNextRecord();
+  EXPECT_EQ(refreshed(), "4 5 6 7 8 9 10");
+  records.FetchAll();
+  EXPECT_EQ(refreshed(), "10");
 }
 
 }  // namespace

@@ -15,7 +15,11 @@ TODBCStatement::TODBCStatement(TODBCConnection& connection)
       ownARD_(connection, dtARD),
       ownAPD_(connection, dtAPD),
       ird_(*this),
-      ipd_(connection) {}
+      ipd_(connection) {
+  // The face converts values itself, from the types that ODBC expects.
+  records_.Options.Types = {};
+  records_.DataTypeMap.Enabled = false;
+}
 
 TODBCStatement::~TODBCStatement() = default;
 

@@ -8,10 +8,6 @@
 
 namespace rynx {
 
-constexpr TCompressBlobMode LastOf(TCompressBlobMode) {
-  return cbClientServer;
-}
-
 struct TMySQLCommand::TOwnText {
   explicit TOwnText(TMySQLCommand& command) : Batch(command) {}
 

@@ -82,9 +82,10 @@ std::vector<size_t> DetectKeys(TMySQLCommand& command, std::span<const TMyTableI
 TKeyAndDataFields GetKeyAndDataFields(TMySQLCommand& command, const TSQLParser& query, const TMySQLFieldDescs& fields,
                                       const TKeySettings& settings) {
   TKeyAndDataFields result;
-  result.Tables = DetectTablesFromSQL(query, fields, settings.Database);
+  result.Tables = DetectTablesFromSQL(query, fields, settings.Database, settings.UseHandler);
   InitUpdatingTableIdx(result, fields, kelvorn::Trim(settings.UpdatingTable));
   result.Keys = FieldDescsByNames(fields, settings.KeyFields, true);
+  if (std::ranges::any_of(result.Keys, [&](size_t i) { return fields[i].IsEncrypted; })) result.Keys.clear();
   if (!result.UpdatingTable) return result;
 
   DetectIdentityField(result, fields);

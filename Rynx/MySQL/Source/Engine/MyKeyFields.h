@@ -11,6 +11,7 @@ struct TKeySettings {
   std::string KeyFields = {};      // names with ";" between them, taken for a key without asking
   bool ForceUseAllFields = false;  // keys and data of all tables, to read a row of a join again
   std::string Database = {};       // that was current when the query ran, if that is known
+  bool UseHandler = false;         // the query may be a HANDLER ... READ
 };
 
 // Fields are named by their indexes.

@@ -2,11 +2,17 @@
 
 #include <algorithm>
 
-#include "Engine/MyColumnsInfo.h"
-
 namespace rynx {
 
 using kelvorn::Exception;
+
+namespace {
+
+[[noreturn]] void RefuseSorting() {
+  throw Exception("IndexFieldNames must be empty when UniDirectional is True");
+}
+
+}  // namespace
 
 bool FailedAlone(const EMySqlException& error) {
   constexpr int32_t kLockWaitTimeout = 1205;
@@ -15,39 +21,64 @@ bool FailedAlone(const EMySqlException& error) {
   return error.IsServerError() && code != kInterrupted && code != kLockWaitTimeout && code != kDeadlock;
 }
 
-void TMySQLRecordSet::InitFields(const TMySqlFieldInfos& infos, const TFieldContext& context) {
-  fields_ = DescribeFields(infos, context);
-}
-
 void TMySQLRecordSet::Open(std::string_view sql, const TFieldContext& context, TFetchMode mode) {
   Close();
   if (!command_.HasResult()) throw Exception("SQL statement doesn't return rows");
   InitFields(command_.Fields(), context);
+  if (mode == fmUniDirectional && !indexFieldNames_.empty()) RefuseSorting();
   sql_ = sql;
   database_ = connection_.MarkDatabase();
-  context_.emplace(context);
   mode_ = mode;
-  isFetched_ = false;
-  if (mode == fmUniDirectional) return;
+  isActive_ = true;
+  isFetched_ = isAtNextResult_ = false;
+  if (mode == fmUniDirectional && !encryption_ && mappings_.empty()) return;
   data_.emplace(TFieldDescs(fields_.begin(), fields_.end()), [this](TMemData& data) { return FetchBlock(data); });
   try {
     if (mode == fmFetchAll) FetchAll();
+    if (!indexFieldNames_.empty()) SortItems(indexFieldNames_);
   } catch (...) {
     Close();
     throw;
   }
 }
 
+void TMySQLRecordSet::OpenQuery(std::string sql, const TFieldContext& context) {
+  Close();
+  command_.Begin(command_.Timeout());
+  Begin(command_.Timeout());
+  ownSQL_ = Options.OpenNext ? std::string() : std::move(sql);
+  if (Options.OpenNext)
+    CheckNextResult();
+  else
+    command_.Execute(ownSQL_);
+  const TSQLParser parser(ownSQL_, !connection_.NoBackslashEscapes());
+  const TStatementText scanned = ScanStatement(parser);
+  TFieldContext own = context;
+  own.IsShowStatement = scanned.Type == qtCursor;
+  Open(scanned.HasSeveralStatements ? std::string_view() : ownSQL_, own,
+       Options.UniDirectional ? fmUniDirectional
+       : Options.FetchAll     ? fmFetchAll
+                              : fmOnDemand);
+}
+
+bool TMySQLRecordSet::CheckNextResult() {
+  Close();
+  if (!std::exchange(isAtNextResult_, true)) command_.NextResult();
+  return command_.HasResult();
+}
+
 void TMySQLRecordSet::OpenSmartFetch(std::string sql, const TFieldContext& context, TSmartFetchOptions options) {
   Close();
-  sql_ = smartSQL_ = std::move(sql);
+  sql_ = ownSQL_ = std::move(sql);
   database_ = connection_.MarkDatabase();
-  context_.emplace(context);
   try {
     InitFields(command_.Describe(sql_), context);
-    DetectKeyAndDataFields(command_);
-    smartFetch_ = std::make_unique<TSmartFetchInfo>(Source(), context, std::move(options));
+    keys_ = fetchKeys_ = DetectKeyAndDataFields(command_, Options.Keys);
+    smartFetch_ = std::make_unique<TSmartFetchInfo>(TGeneratorSource{fields_, *fetchKeys_, Query()}, *context_,
+                                                    std::move(options), encryption_.get());
     data_ = smartFetch_->FetchKeys(command_, MaxRows);
+    if (!indexFieldNames_.empty()) SortItems(indexFieldNames_);
+    isActive_ = true;
   } catch (const EMySqlException& error) {
     Close();
     // What it has refused is not the query, which may well run.
@@ -62,6 +93,8 @@ void TMySQLRecordSet::OpenSmartFetch(std::string sql, const TFieldContext& conte
 void TMySQLRecordSet::Open(TMySQLFieldDescs fields, TMemData rows) {
   Close();
   fields_ = std::move(fields);
+  mappings_.clear();
+  isActive_ = true;
   data_.emplace(std::move(rows));
   if (MaxRows)
     while (data_->RecordCount() > MaxRows) data_->DeleteRecord(data_->ItemAt(MaxRows + 1));
@@ -72,7 +105,7 @@ void TMySQLRecordSet::Reopen() {
   if (sql_.empty()) return;
   const std::string_view sql = sql_;
   const TFieldContext context = *context_;
-  if (smartFetch_) return OpenSmartFetch(smartSQL_, context, smartFetch_->Options());
+  if (smartFetch_) return OpenSmartFetch(ownSQL_, context, smartFetch_->Options());
   Close();
   command_.Execute(sql);
   Open(sql, context, mode_);
@@ -81,13 +114,26 @@ void TMySQLRecordSet::Reopen() {
 void TMySQLRecordSet::Close() {
   updater_.reset();
   smartFetch_.reset();
+  encryption_.reset();
   keys_.reset();
+  fetchKeys_.reset();
+  isActive_ = false;
   sql_ = {};
   data_.reset();
   rowsRead_ = 0;
   isFetched_ = true;
   valuesItem_ = 0;
   BeginRowset(0);
+}
+
+void TMySQLRecordSet::SkipResults() {
+  isFetched_ = true;
+  command_.Close();
+}
+
+// Servers before 4.1 have no other way to a HANDLER's rows than its session.
+bool TMySQLRecordSet::CanDisconnect() const {
+  return isFetched_ && !smartFetch_ && (!Options.Keys.UseHandler || connection_.Version().IsAtLeast(4, 1, 0));
 }
 
 void TMySQLRecordSet::BreakFetch() {
@@ -100,16 +146,31 @@ bool TMySQLRecordSet::FetchBlock(TMemData& data) {
   if (isFetched_) return false;
   const size_t rows = std::max<size_t>(1, FetchRows);
   size_t obtained = 0;
-  for (; obtained < rows && ReadRow(); ++obtained) data.AppendRecord(command_.Row());
+  try {
+    for (; obtained < rows && ReadRow(); ++obtained) {
+      StoreRecord(encryption_.get(), command_.Row(), [&data](TRowValues row) { return data.AppendRecord(row); });
+      if (keys_) NoteTimestamps(command_.Row());
+    }
+  } catch (...) {
+    isFetched_ = true;  // or it would go on with a row missing
+    throw;
+  }
   if (OnAfterFetch) OnAfterFetch();
   return obtained > 0;
 }
 
-void TMySQLRecordSet::SetIndexFieldNames(std::string_view names) {
-  if (data_)
-    data_->SetIndexFieldNames(names);
-  else if (!names.empty())
-    throw Exception("IndexFieldNames must be empty when UniDirectional is True");
+void TMySQLRecordSet::SetIndexFieldNames(const std::string& names) {
+  if (!names.empty() && (isActive_ ? !data_ : Options.UniDirectional)) RefuseSorting();
+  if (data_) SortItems(names);
+  indexFieldNames_ = names;
+}
+
+void TMySQLRecordSet::SortItems(std::string_view names) {
+  if (smartFetch_)
+    for (const TSortColumn& column : ParseIndexFieldNames(names, data_->Fields()))
+      if (!data_->Fields()[column.Field].IsKey)
+        throw ESmartFetchError("Only keys and prefetched fields can be sorted by");
+  data_->SetIndexFieldNames(names);
 }
 
 bool TMySQLRecordSet::LoadRowset(size_t recordNo, size_t rows) {
@@ -164,68 +225,6 @@ TRowValues TMySQLRecordSet::ValuesOf(TItem item, const TRecord* record) {
 size_t TMySQLRecordSet::RecordNoOf(TItem item) {
   if (!data_) return GetRecord(item).empty() ? 0 : item;
   return data_->RecordNoOf(item);
-}
-
-TSQLParser TMySQLRecordSet::Query() const {
-  return TSQLParser(sql_, !connection_.NoBackslashEscapes());
-}
-
-TGeneratorSource TMySQLRecordSet::Source() {
-  return {fields_, GetKeyAndDataFields(), Query()};
-}
-
-const TKeyAndDataFields& TMySQLRecordSet::GetKeyAndDataFields() {
-  if (!keys_) DetectKeyAndDataFields(sideCommand_);
-  return *keys_;
-}
-
-void TMySQLRecordSet::DetectKeyAndDataFields(TMySQLCommand& command) {
-  RestoreActualNames(Query(), fields_);
-  keys_ = rynx::GetKeyAndDataFields(command, Query(), fields_, {.Database = connection_.DatabaseAt(database_)});
-}
-
-std::optional<int64_t> TMySQLRecordSet::Apply(_TStatementType kind, TItem& item, TNewValues values) {
-  if (!updater_) updater_ = std::make_unique<TMyUpdater>(sideCommand_, Source());
-  TRowValues old = kind == _stInsert ? TRowValues() : GetRecord(item);
-  if (kind != _stInsert && old.empty()) return std::nullopt;
-  connection_.StartTransaction();
-  if (kind != _stInsert && updater_->IsIncomplete(item)) {
-    TRecord whole = updater_->Complete(item, old);
-    if (!whole) return std::nullopt;
-    PutRecord(item, std::move(whole));
-    old = GetRecord(item);
-  }
-  values = updater_->Settle(old, values);
-  const std::optional<int64_t> affected = updater_->Send(kind, old, values);
-  if (affected && kind == _stDelete) RemoveRecord(item);
-  // A row that was not found must not take a new key: that might be another's.
-  if (affected.value_or(0) == 0) return affected;
-  if (kind == _stUpdate) PutRecord(item, updater_->ChangedRecord(old, values));
-  if (kind == _stInsert && data_) {
-    item = data_->AppendRecord(updater_->ChangedRecord({}, values));
-    if (smartFetch_) data_->SetUpdateStatus(item, isAppended);
-  }
-  if (kind == _stUpdate || (kind == _stInsert && data_)) updater_->NoteServerValues(kind, item, values);
-  return affected;
-}
-
-void TMySQLRecordSet::PutRecord(TItem item, TRecord record) {
-  valuesItem_ = 0;
-  if (data_) {
-    data_->UpdateRecord(item, std::move(record));
-    if (smartFetch_) data_->SetUpdateStatus(item, isUpdated);
-    return;
-  }
-  // The last row read may be one that was not kept.
-  kept_.resize(std::max<size_t>(kept_.size(), item - firstKept_ + 1));
-  kept_[item - firstKept_] = std::move(record);
-}
-
-void TMySQLRecordSet::RemoveRecord(TItem item) {
-  if (!data_) return PutRecord(item, {});
-  const size_t recordNo = data_->RecordNoOf(item);
-  data_->DeleteRecord(item);
-  if (OnDataChanged) OnDataChanged(recordNo);
 }
 
 }  // namespace rynx

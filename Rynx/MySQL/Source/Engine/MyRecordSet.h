@@ -3,8 +3,10 @@
 
 #include <functional>
 
-#include "Engine/MyRecordSetSmartFetch.h"
+#include "Engine/MyFieldMapping.h"
+#include "Engine/MyRecordSetOptions.h"
 #include "Engine/MyRecordSetUpdater.h"
+#include "SQL/PropertyCodes.h"
 
 namespace rynx {
 
@@ -28,16 +30,40 @@ class TMySQLRecordSet {
       : connection_(connection), command_(command), sideCommand_(connection) {}
   TMySQLRecordSet(const TMySQLRecordSet&) = delete;
 
-  // Takes the columns of a result, open or not.
+  // ---- Settings
+
+  TRecordSetOptions Options;
+  TMyMapRules DataTypeMap;  // goes before the rules of the context
+  size_t MaxRows = 0;       // 0: all
+  size_t FetchRows = 25;    // that are stored at a time; with smart fetch, read at least
+  // Around each such block. The first answers false to end the result here.
+  std::function<bool()> OnBeforeFetch;
+  std::function<void()> OnAfterFetch;
+  // The stored row with this number has left the result.
+  std::function<void(size_t recordNo)> OnDataChanged;
+
+  // For Options.EncryptedFields, from the next open. It must stay in place; null for none.
+  void SetEncryptor(TZnEncryptor* encryptor) { encryptor_ = encryptor; }
+  void SetProp(TPropertyCode code, const Variant& value);
+  Variant GetProp(TPropertyCode code);
+
+  // ---- Opening and closing
+
+  // Takes the columns of a result that is not open.
   void InitFields(const TMySqlFieldInfos& infos, const TFieldContext& context);
   const TMySQLFieldDescs& Fields() const { return fields_; }
 
   // Opens the result that the command stands at, and stands before its first row. `sql` is the query that has given
-  // it, where there is a single one, and must stay in place.
+  // it, where there is a single one, and must stay in place. Rows with encrypted or mapped fields are always stored.
   void Open(std::string_view sql, const TFieldContext& context, TFetchMode mode);
+  // Runs the text first, as the options say.
+  void OpenQuery(std::string sql, const TFieldContext& context);
   // Runs a query that has its values written in, and keeps the keys of its rows. Throws ESmartFetchError for one that
   // cannot be read that way.
   void OpenSmartFetch(std::string sql, const TFieldContext& context, TSmartFetchOptions options);
+  void OpenSmartFetch(std::string sql, const TFieldContext& context) {
+    OpenSmartFetch(std::move(sql), context, Options.SmartFetch);
+  }
   bool IsSmartFetch() const { return smartFetch_ != nullptr; }
   // Rows that the driver has made itself.
   void Open(TMySQLFieldDescs fields, TMemData rows);
@@ -45,6 +71,14 @@ class TMySQLRecordSet {
   void Reopen();
   // The results that follow stay with the command.
   void Close();
+  // Closes, and answers whether another result follows for OpenNext.
+  bool CheckNextResult();
+  // Gives up the rows and results that are still to come. Stored rows stay.
+  void SkipResults();
+  // Whether nothing more is needed of the server to read the rows.
+  bool CanDisconnect() const;
+
+  // ---- Rows
 
   // Rows that have come so far.
   size_t RecordCount() const { return data_ ? data_->RecordCount() : rowsRead_; }
@@ -72,7 +106,9 @@ class TMySQLRecordSet {
   bool GetPriorRecord() { return data_ && data_->GetPriorRecord(); }
   // For stored rows, as in TMemData.
   bool SetRecordNo(size_t recordNo) { return data_ && data_->SetRecordNo(recordNo); }
-  void SetIndexFieldNames(std::string_view names);
+  void SetToEnd() { SetRecordNo(SIZE_MAX); }
+  // Also for the results that are opened later.
+  void SetIndexFieldNames(const std::string& names);
 
   // Of the row that a move has come to.
   TItem CurrentItem() const { return data_ ? data_->CurrentItem() : rowsRead_; }
@@ -84,20 +120,34 @@ class TMySQLRecordSet {
   // One value of a row that is there.
   TWireValue GetField(TItem item, size_t field);
 
+  // As ReadFieldValue gives it, and then in the type that its mapping rule wants.
+  Variant GetFieldAsVariant(TItem item, size_t field, bool needConvert = true);
+  // Null for a field that is not converted on demand.
+  const TFieldMapping* GetMapping(size_t field) const;
+  // Whether the server holds the value encrypted.
+  bool GetEncrypted(TItem item, size_t field);
+
+  // ---- Changes
+
   // Asks the server once for each result.
   const TKeyAndDataFields& GetKeyAndDataFields();
+  std::optional<size_t> GetTimestampField();
+  // As in TKeySettings, but also for the result that is open.
+  const std::string& KeyFields() const { return Options.Keys.KeyFields; }
+  void SetKeyFields(const std::string& names);
+  void SetUpdatingTable(const std::string& name);
+  // Marks the fields as Options.SetFieldsReadOnly says.
+  void SetFieldsReadOnly();
+
   // Inserts, updates or deletes a row in the updating table, and then here. `item` receives the row that an insert
   // has stored, if rows are. Answers how many rows of the table were hit; nothing when there is no statement for it,
   // or none that is sure to find this row.
   std::optional<int64_t> Apply(_TStatementType kind, TItem& item, TNewValues values);
-
-  size_t MaxRows = 0;     // 0: all
-  size_t FetchRows = 25;  // that are stored at a time; with smart fetch, read at least
-  // Around each such block. The first answers false to end the result here.
-  std::function<bool()> OnBeforeFetch;
-  std::function<void()> OnAfterFetch;
-  // The stored row with this number has left the result.
-  std::function<void(size_t recordNo)> OnDataChanged;
+  // The same with values as GetFieldAsVariant gives them. An empty variant is one that was not changed.
+  std::optional<int64_t> PostRecord(_TStatementType kind, TItem& item, std::span<const Variant> values);
+  // The statements that lock a row or read it again, and with item 0 those for the whole result. A quick refresh asks
+  // for what is as new as the latest stored row; where rows stream past or are read by their keys, for all.
+  TGeneratedSQL GenerateSQL(_TStatementType kind, TItem item = 0);
 
  private:
   bool ReadRow() {
@@ -118,10 +168,14 @@ class TMySQLRecordSet {
   TRowValues FindRecord(TItem item);
   bool FetchBlock(TMemData& data);
   TRowValues ValuesOf(TItem item, const TRecord* record);
-  void DetectKeyAndDataFields(TMySQLCommand& command);
-  TGeneratorSource Source();
-  TSQLParser Query() const;
   void CheckFetched(TItem item, size_t rows);
+  void SortItems(std::string_view names);
+  void InitMappings();
+  void CheckActive() const;
+  TSQLParser Query() const;
+  TKeyAndDataFields DetectKeyAndDataFields(TMySQLCommand& command, TKeySettings settings);
+  void TakeKeys(TKeyAndDataFields keys);
+  void NoteTimestamps(TRowValues row);
   void PutRecord(TItem item, TRecord record);
   void RemoveRecord(TItem item);
 
@@ -129,26 +183,37 @@ class TMySQLRecordSet {
   TMySQLCommand& command_;
   TMySQLCommand sideCommand_;  // leaves the results that follow with the other
   std::string_view sql_;
+  std::string ownSQL_;  // where the caller does not keep it
   std::optional<TFieldContext> context_;
   TFetchMode mode_ = fmUniDirectional;
   TMySQLFieldDescs fields_;
   size_t rowsRead_ = 0;    // from the command
   bool isFetched_ = true;  // it has no more
+  bool isActive_ = false;
+  bool isAtNextResult_ = false;  // the command has left the result that was opened last
 
   std::optional<TMemData> data_;  // none: the rows stream past
+  std::string indexFieldNames_;
   std::vector<TRecord> kept_;
   TItem firstKept_ = 1;
   size_t toKeep_ = 0;
 
+  std::vector<std::optional<TFieldMapping>> mappings_;  // by field; empty when none has one
+  TZnEncryptor* encryptor_ = nullptr;
+  std::vector<std::string> encryptedFields_;
+  std::unique_ptr<TFieldEncryption> encryption_;
+
   TDatabaseMark database_;  // in which the query ran
   std::optional<TKeyAndDataFields> keys_;
   std::unique_ptr<TMyUpdater> updater_;
-  std::string smartSQL_;
+  std::optional<TKeyAndDataFields> fetchKeys_;  // of smart fetch, whatever settings change meanwhile
   std::unique_ptr<TSmartFetchInfo> smartFetch_;
 
   // The record that was taken apart last: SQLGetData asks for it with each column.
   TItem valuesItem_ = 0;
   std::vector<TWireValue> values_;
 };
+
+using TZnRecordSet = TMySQLRecordSet;
 
 }  // namespace rynx

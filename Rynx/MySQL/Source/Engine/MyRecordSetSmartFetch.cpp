@@ -35,10 +35,11 @@ std::vector<TItem> RunAround(const TMemData& data, TItem item, size_t rows) {
 }  // namespace
 
 TSmartFetchInfo::TSmartFetchInfo(const TGeneratorSource& source, const TFieldContext& context,
-                                 TSmartFetchOptions options)
+                                 TSmartFetchOptions options, TFieldEncryption* encryption)
     : source_(source),
       context_(context),
       options_(std::move(options)),
+      encryption_(encryption),
       byKey_(PrepareSmartFetchDataByKeySQL(source)),
       keptFields_(FieldDescsByNames(source.Fields, options_.PrefetchedFields, true)) {
   keptFields_.insert(keptFields_.end(), source.Keys.Keys.begin(), source.Keys.Keys.end());
@@ -65,7 +66,7 @@ TMemData TSmartFetchInfo::FetchKeys(TMySQLCommand& command, size_t maxRows) cons
   while ((maxRows == 0 || data.RecordCount() < maxRows) && command.Fetch()) {
     for (size_t i = 0; i < columns.size(); ++i) row[keptFields_[i]] = command.Row()[columns[i]];
     if (mayRepeat && !seen.insert(KeyOf(row)).second) throw ESmartFetchError("The query gives a key twice");
-    data.AppendKeys(row);
+    StoreRecord(encryption_, row, [&data](TRowValues keys) { return data.AppendKeys(keys); });
   }
   // Behind the limit, another row with one of these keys might be taken for the one that is meant.
   if (mayRepeat && maxRows != 0 && data.RecordCount() == maxRows && command.Fetch())
@@ -112,7 +113,10 @@ std::vector<TItem> TSmartFetchInfo::FetchDataByKey(TMySQLCommand& command, TMemD
   SyncDataFields(command.HasResult() ? command.Fields() : TMySqlFieldInfos());
   while (command.Fetch())
     if (const auto match = awaited.extract(KeyOf(command.Row())))
-      data.LoadRecord(match.mapped(), TRecord(command.Row()));
+      StoreRecord(encryption_, command.Row(), [&](TRowValues row) {
+        data.LoadRecord(match.mapped(), TRecord(row));
+        return match.mapped();
+      });
   command.Close();
 
   std::vector<TItem> vanished;

@@ -5,6 +5,7 @@
 #include <functional>
 
 #include "Data/MemData.h"
+#include "Engine/MyFieldEncryption.h"
 #include "Engine/MySmartFetchSQL.h"
 
 namespace rynx {
@@ -21,8 +22,9 @@ struct TSmartFetchOptions {
 // a one stays loaded, for the query might not find it any more. Failures of its own are ESmartFetchError.
 class TSmartFetchInfo {
  public:
-  // What the source refers to must stay in place.
-  TSmartFetchInfo(const TGeneratorSource& source, const TFieldContext& context, TSmartFetchOptions options);
+  // What the source refers to must stay in place, and so must the encryption, which may be null.
+  TSmartFetchInfo(const TGeneratorSource& source, const TFieldContext& context, TSmartFetchOptions options,
+                  TFieldEncryption* encryption);
 
   // Reads the keys of so many rows at most; 0: of all.
   TMemData FetchKeys(TMySQLCommand& command, size_t maxRows) const;
@@ -46,6 +48,7 @@ class TSmartFetchInfo {
   const TGeneratorSource source_;
   const TFieldContext context_;
   const TSmartFetchOptions options_;
+  TFieldEncryption* const encryption_;
   const TDataByKeySQL byKey_;
   std::vector<size_t> keptFields_;  // keys and prefetched ones
   std::vector<TItem> loaded_;       // and to be released

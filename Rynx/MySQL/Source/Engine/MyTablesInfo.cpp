@@ -107,9 +107,12 @@ void ParseTablesInfo(const TSQLParser& query, TZnTablesInfo& tables) {
   }
 }
 
-TZnTablesInfo DetectTablesFromSQL(const TSQLParser& query, const TMySQLFieldDescs& fields,
-                                  std::string_view database) {
+TZnTablesInfo DetectTablesFromSQL(const TSQLParser& query, const TMySQLFieldDescs& fields, std::string_view database,
+                                  bool useHandler) {
   std::vector<TMyTableInfo> tables;
+  // The statement knows the table only by the name that it was opened under.
+  if (TSQLParser first = query; useHandler && !fields.empty() && first.GetNext() && first.Token().Is("HANDLER"))
+    tables.push_back({fields[0].ActualTable, fields[0].Table});
   const std::vector<std::string_view> common = FindCommonTables(query);
   for (const TTableReference& reference : FindTables(query)) {
     TMyTableInfo& table = tables.emplace_back(TableOf(reference));

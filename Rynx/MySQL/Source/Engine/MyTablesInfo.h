@@ -57,7 +57,8 @@ void ParseTablesInfo(const TSQLParser& query, TZnTablesInfo& tables);
 // The tables of a result with their fields, in the order of their first ones. The server reports subqueries as if
 // they were tables, so only those are listed that FROM names and WITH does not define. `database` was the current one
 // when the query ran. Without it the server's word is taken, which for a view is the database of the table behind it.
+// With `useHandler`, a HANDLER statement has the table that it reads.
 TZnTablesInfo DetectTablesFromSQL(const TSQLParser& query, const TMySQLFieldDescs& fields,
-                                  std::string_view database = {});
+                                  std::string_view database = {}, bool useHandler = false);
 
 }  // namespace rynx

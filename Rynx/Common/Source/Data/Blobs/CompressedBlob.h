@@ -10,6 +10,9 @@ class TCompressedBlobData;
 // Where large objects are held compressed.
 enum class TCompressBlobMode : uint8_t { cbNone, cbClient, cbServer, cbClientServer };
 using enum TCompressBlobMode;
+constexpr TCompressBlobMode LastOf(TCompressBlobMode) {
+  return cbClientServer;
+}
 
 // It stays compressed while it is read or overwritten as a whole; everything else makes it plain. Damaged data raise
 // an error when they are needed, and stay as they are.
