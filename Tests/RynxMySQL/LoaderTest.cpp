@@ -57,13 +57,15 @@ TEST_F(Loader, WritesEachKindOfValue) {
   };
   for (const auto& c : cases) {
     Create("(`order` " + c.Type + ")");
+    loader.RowsPerQuery = 1;  // the first goes as text, the second to the prepared statement
     loader.Prepare();
-    Put(1, {c.Value});
+    for (const int row : {1, 2}) Put(row, {c.Value});
     loader.DoLoad();
-    EXPECT_EQ(Sql("SELECT * FROM t"), c.Stored) << c.Type;
+    EXPECT_EQ(Sql("SELECT * FROM t"), c.Stored + ' ' + c.Stored) << c.Type;
   }
-  EXPECT_THROW(Put(2, {NAN}), kelvorn::EConvertError);
-  Put(2, {std::string("1), (2")});
+  loader.Prepare();
+  EXPECT_THROW(Put(1, {NAN}), kelvorn::EConvertError);
+  Put(1, {std::string("1), (2")});
   EXPECT_NE(ErrorOf([&] { loader.DoLoad(); }), 0);
 }
 

@@ -153,9 +153,16 @@ void TMySQLLoader::AppendRow() {
     for (TParamDesc& param : row_) param.Clear();
   else
     rowStart_ = row_;
-  if (RowsPerQuery > 0 ? std::cmp_greater_equal(batch_.Count(), RowsPerQuery)
-                       : batch_.Text().size() >= kStatementBytes)
-    FlushBuffer();
+  if (!IsStatementFull()) return;
+  const size_t rows = batch_.Count();
+  FlushBuffer();
+  // The statements that follow get as many rows as the first, so that the server reads their text only once.
+  if (std::exchange(statementRows_, rows) == 0) batch_.Start(rows, true);
+}
+
+bool TMySQLLoader::IsStatementFull() const {
+  if (RowsPerQuery > 0) return std::cmp_greater_equal(batch_.Count(), RowsPerQuery);
+  return batch_.IsPrepared() ? batch_.Count() >= statementRows_ : batch_.Text().size() >= kStatementBytes;
 }
 
 void TMySQLLoader::DoLoad() {
@@ -178,6 +185,8 @@ void TMySQLLoader::FlushBuffer() {
 
 void TMySQLLoader::Reset() {
   batch_.Drop();
+  batch_.Unprepare();
+  statementRows_ = 0;
   sql_.clear();
   lastRow_ = -1;
   loadedRows_ = 0;

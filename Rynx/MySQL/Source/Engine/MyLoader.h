@@ -85,6 +85,7 @@ class TMySQLLoader {
   std::string InsertSQL() const;
   bool IsFillingRow() const { return lastRow_ >= loadedRows_; }
   void AppendRow();
+  bool IsStatementFull() const;
   void FlushBuffer();
   void LockTable();
   void UnlockTable();
@@ -93,7 +94,8 @@ class TMySQLLoader {
   TMySQLConnection& connection_;
   TMySQLCommand command_;
   TMyBatch batch_{command_};
-  std::string sql_;  // for one row; empty outside a load
+  std::string sql_;           // for one row; empty outside a load
+  size_t statementRows_ = 0;  // 0 until one was full
   bool isLocked_ = false;
   int64_t lastRow_ = -1;
   int64_t loadedRows_ = 0;
