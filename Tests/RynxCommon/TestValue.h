@@ -79,7 +79,7 @@ class TTestValue {
   // Something old, with room for so many characters or bytes.
   TTestValue(TDataType type, int64_t room) : type_(type), heap_("old\0\0", 5), variant_("old") {
     blob_.Write(0, kelvorn::AsBytes("old"));
-    const bool isPointer = IsInHeap(type) || IsLargeObject(type) || type == dtVariant;
+    const bool isPointer = IsInHeap(type) || IsBlobDataType(type) || type == dtVariant;
     if (type == dtGuid) room = std::max<int64_t>(room, 38);
     const auto units = static_cast<size_t>(std::max<int64_t>(room + !IsBytes(type), 0));
     const size_t size = isPointer         ? sizeof(void*)
@@ -106,7 +106,7 @@ class TTestValue {
     if (IsInHeap(type)) {
       heap_ = value;
       kelvorn::Store<const void*>(Address(), heap_.data());
-    } else if (IsText(type) || IsBytes(type) || type >= dtGuid) {
+    } else if (IsTextDataType(type) || IsBytes(type) || type >= dtGuid) {
       value.copy(Address(), value.size());
     }
   }
@@ -132,7 +132,7 @@ class TTestValue {
     WithFixedType(type_, [&]<TDataType Type>() { shown = ShowFixed<Type>(Address()); });
     if (FixedSize(type_)) return shown;
     if (type_ == dtVariant) return variant_.ToText().value_or("none");
-    const std::string bytes = IsLargeObject(type_) ? std::string(kelvorn::AsText(blob_.Bytes())) : Units(length);
+    const std::string bytes = IsBlobDataType(type_) ? std::string(kelvorn::AsText(blob_.Bytes())) : Units(length);
     return IsWide(type_) ? kelvorn::Encoding::Unicode.GetString(kelvorn::AsBytes(bytes)) : bytes;
   }
 
@@ -208,7 +208,7 @@ inline void Check(const TConversion& c, const TFormatSettings& settings = Invari
   ASSERT_TRUE(convert);
   for (const bool ignore : {true, false}) {
     TTestValue source(c.Source, c.Value);
-    const bool isLimited = !FixedSize(c.Dest) && !IsLargeObject(c.Dest);
+    const bool isLimited = !FixedSize(c.Dest) && !IsBlobDataType(c.Dest);
     const int64_t room = c.Room >= 0 ? c.Room : isLimited ? 100 : 0;
     TTestValue dest(c.Dest, room);
     const std::string before = dest.Everything();

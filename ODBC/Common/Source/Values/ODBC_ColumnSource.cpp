@@ -128,7 +128,7 @@ TColumnSource::TColumnSource(const TMySQLFieldDesc& field, TDataType dest, const
   if (IsBytes(type) || type == dtBlob) {
     // As text, only bytes of a fixed length lose the zeros at their end.
     if (dest != dtAStr || type == dtBytes) type_ = dtBytes;
-  } else if (IsText(dest) || IsText(type) || IsMemo(type)) {
+  } else if (IsTextDataType(dest) || IsTextDataType(type) || IsMemo(type)) {
     read_ = TColumnValues::FindText(field, formats);
   } else if (field.DBType == dbBit) {
     type_ = dtUInt64;

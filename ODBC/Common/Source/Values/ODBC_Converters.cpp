@@ -35,7 +35,7 @@ constexpr auto NewValue() {
 // Texts come in UTF-8.
 template <TDataType Type>
 decltype(auto) ReadValue(const TConvertInfo& info) {
-  if constexpr (IsText(Type) || Type == dtGuid) {
+  if constexpr (IsTextDataType(Type) || Type == dtGuid) {
     return TUtf8Text(ReadSource<Type>(info));
   } else if constexpr (Type == dtBool) {
     return int{ReadSource<Type>(info) != 0};
@@ -129,7 +129,7 @@ TConvertStatus ConvertFromODBC(TConvertInfo& info) {
     return Convert<dtUInt8, Dest>(info);
   } else if constexpr (IsBytes(Dest)) {
     return PutRaw(Dest, info, ValueBytes(value));
-  } else if constexpr (IsText(Dest) || Dest == dtGuid) {
+  } else if constexpr (IsTextDataType(Dest) || Dest == dtGuid) {
     return PutValueText(Dest, info, value);
   } else if constexpr (IsNumber(Dest)) {
     if constexpr (Dest == dtUInt64 && !IsInterval(Source))  // also for a fraction of one
@@ -224,7 +224,7 @@ TConvertStatus ConvertToODBC(TConvertInfo& info) {
     constexpr bool isWhole = IsInteger(Source) || Source == dtBool || Source == dtBit;
     const int precision = isWhole ? kWholeNumberPrecision : static_cast<int>(info.DestLen);
     status = NumericParseText(TextOf(NumberOf(source)), precision, info.DestScale, value);
-  } else if constexpr (IsText(Source) || IsInterval(Source)) {
+  } else if constexpr (IsTextDataType(Source) || IsInterval(Source)) {
     status = ConvertInterval(source, value);
   } else {
     status = NumberToInterval(NumberOf(source), value);

@@ -37,7 +37,7 @@ TConvertStatus PutDateText(TDataType source, TDataType dest, TConvertInfo& info,
     end = WriteFraction(end, value.Fractions, std::min(info.SourceScale, source == dtDateTime ? 3 : 9));
   if (source == dtSQLTimeStampOffset) end = WriteZone(end, value);
 
-  const TConvertStatus cut = IsText(dest) ? csValueOverflow : csStringTruncated;
+  const TConvertStatus cut = IsTextDataType(dest) ? csValueOverflow : csStringTruncated;
   std::string_view format = FitFormat(info.Format, info.DestLen);
   if (format.empty() && info.FormatSettingsPtr->HasInvariantDates) {
     char text[kDateTimeText + sizeof tail];

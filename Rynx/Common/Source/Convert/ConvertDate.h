@@ -64,7 +64,7 @@ requires(IsDateTime(Source)) TConvertStatus Convert(TConvertInfo& info) {
 }
 
 template <TDataType Source, TDataType Dest>
-requires((IsText(Source) || IsMemo(Source)) && IsDateTime(Dest)) TConvertStatus Convert(TConvertInfo& info) {
+requires((IsTextDataType(Source) || IsMemo(Source)) && IsDateTime(Dest)) TConvertStatus Convert(TConvertInfo& info) {
   TSQLTimeStamp moment;
   const TConvertStatus status = ConvertDate(ReadUtf8<Source>(info), moment, *info.FormatSettingsPtr);
   if constexpr (Dest == dtSQLTimeStampOffset) {

@@ -52,7 +52,7 @@ requires(IsNumber(Source)) TConvertStatus Convert(TConvertInfo& info) {
   } else if constexpr (Dest == dtVariant) {
     if constexpr (Source == dtBool) return PutVariant(info, value != 0);
     return PutVariant(info, value);
-  } else if constexpr (!IsText(Dest) && !IsMemo(Dest)) {
+  } else if constexpr (!IsTextDataType(Dest) && !IsMemo(Dest)) {
     return PutRaw(Dest, info, ValueBytes(value));
   } else if constexpr (Source == dtBCD) {
     return PutDecimalText(Dest, info, CurrencyToText(value));
@@ -65,7 +65,7 @@ requires(IsNumber(Source)) TConvertStatus Convert(TConvertInfo& info) {
 }
 
 template <TDataType Source, TDataType Dest>
-requires((IsText(Source) || IsMemo(Source)) && IsNumber(Dest)) TConvertStatus Convert(TConvertInfo& info) {
+requires((IsTextDataType(Source) || IsMemo(Source)) && IsNumber(Dest)) TConvertStatus Convert(TConvertInfo& info) {
   return PutNumber<Dest, std::string_view>(info, ReadUtf8<Source>(info));
 }
 

@@ -37,7 +37,7 @@ requires(IsBytes(Source) || Source == dtBlob) TConvertStatus Convert(TConvertInf
       return PutValue(info, TValueOf<Dest>{});
     }
     return PutStored<Dest>(info, bytes, Source == dtBlob ? csInvalidBlobValue : csInvalidBinaryValue);
-  } else if constexpr (IsText(Dest) || (Source == dtBlob && IsMemo(Dest))) {
+  } else if constexpr (IsTextDataType(Dest) || (Source == dtBlob && IsMemo(Dest))) {
     return PutBytesAsText(Source, Dest, info, bytes);
   } else if constexpr (Dest == dtGuid) {
     TGuidText text;

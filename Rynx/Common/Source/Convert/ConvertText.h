@@ -17,7 +17,7 @@ inline TConvertStatus PutGuid(TConvertInfo& info, const TGuidText& text, TConver
 }
 
 template <TDataType Source, TDataType Dest>
-requires((IsText(Source) || IsMemo(Source)) && !IsNumber(Dest) && !IsDateTime(Dest)) TConvertStatus
+requires((IsTextDataType(Source) || IsMemo(Source)) && !IsNumber(Dest) && !IsDateTime(Dest)) TConvertStatus
     Convert(TConvertInfo& info) {
   if constexpr (IsMemo(Source) && !IsBytes(Dest))
     if (HasOtherWidth<Source>(info)) return Convert<kOtherMemo<Source>, Dest>(info);
@@ -28,7 +28,7 @@ requires((IsText(Source) || IsMemo(Source)) && !IsNumber(Dest) && !IsDateTime(De
     else
       return kelvorn::AsBytes(text);
   };
-  if constexpr (IsText(Dest) || IsMemo(Dest)) {
+  if constexpr (IsTextDataType(Dest) || IsMemo(Dest)) {
     return PutText(Dest, info, text);
   } else if constexpr (Dest == dtGuid) {
     TGuidText guid;
@@ -46,7 +46,7 @@ requires((IsText(Source) || IsMemo(Source)) && !IsNumber(Dest) && !IsDateTime(De
 template <TDataType Source, TDataType Dest>
 requires(Source == dtGuid) TConvertStatus Convert(TConvertInfo& info) {
   const std::string_view text = ReadSource<Source>(info);
-  if constexpr (IsText(Dest)) {
+  if constexpr (IsTextDataType(Dest)) {
     return PutText(Dest, info, text);
   } else {
     TGuid guid;

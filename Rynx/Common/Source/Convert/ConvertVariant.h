@@ -45,7 +45,7 @@ requires(Source == dtVariant && !IsDateTime(Dest)) TConvertStatus Convert(TConve
     return deliver(VariantToInt32(value), csInvalidIntegerValue, putNumber);
   else if constexpr (IsNumber(Dest))
     return deliver(value.ToDouble(), csInvalidNumericValue, putNumber);
-  else if constexpr (IsText(Dest))
+  else if constexpr (IsTextDataType(Dest))
     return deliver(value.ToText(), csInvalidDataMapping,
                    [&info](std::string_view text) { return PutText(Dest, info, text); });
   else

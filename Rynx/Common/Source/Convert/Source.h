@@ -22,17 +22,11 @@ constexpr bool IsNumber(TDataType type) {
 constexpr bool IsDateTime(TDataType type) {
   return type >= dtDate && type <= dtSQLTimeStampOffset;
 }
-constexpr bool IsText(TDataType type) {
-  return type >= dtAStr && type <= dtExtWStr;
-}
 constexpr bool IsBytes(TDataType type) {
   return type >= dtBytes && type <= dtExtVarBytes;
 }
 constexpr bool IsMemo(TDataType type) {
   return type == dtMemo || type == dtWideMemo;
-}
-constexpr bool IsLargeObject(TDataType type) {
-  return type == dtBlob || IsMemo(type);
 }
 
 // Text in units of 16 bits.
@@ -88,7 +82,7 @@ decltype(auto) ReadSource(const TConvertInfo& info) {
     return kelvorn::Load<TValueOf<Type>>(info.Source);
   } else if constexpr (Type == dtVariant) {
     return *kelvorn::Load<const Variant*>(info.Source);
-  } else if constexpr (IsLargeObject(Type)) {
+  } else if constexpr (IsBlobDataType(Type)) {
     const kelvorn::TByteView bytes = BlobAt(info.Source).Bytes();
     if constexpr (Type == dtBlob) return bytes;
     if constexpr (Type == dtMemo) return TextAt<char>(bytes.data(), static_cast<int64_t>(bytes.size()));

@@ -30,7 +30,7 @@ TPlace MakePlace(TDataType dest, TConvertInfo& info, size_t sourceLength, TConve
   int64_t count = info.SourceLen = length - start;
 
   int64_t room = info.DestLen - info.DestOffset;
-  if (IsLargeObject(dest) && (info.DestLen <= 0 || room <= 0)) room = count;
+  if (IsBlobDataType(dest) && (info.DestLen <= 0 || room <= 0)) room = count;
   if (HasCount(dest)) room = std::min(room, UINT16_MAX - info.DestOffset);
   const TConvertStatus status = room < count ? cut : csSuccess;
   if (status != csSuccess && !info.IgnoreConvertErrors) return {status};
@@ -42,7 +42,7 @@ TPlace MakePlace(TDataType dest, TConvertInfo& info, size_t sourceLength, TConve
   const size_t size = static_cast<size_t>(count) * unit;
   TPlace place{status, static_cast<size_t>(start), static_cast<size_t>(count)};
   info.DestLen = info.DestOffset + count;
-  if (IsLargeObject(dest)) {
+  if (IsBlobDataType(dest)) {
     TBlob& blob = BlobAt(info.Dest);
     const bool isUnicode = dest == dtBlob ? blob.IsUnicode() : IsWide(dest);
     const bool goesOn = kept != 0 && !blob.IsEmpty();

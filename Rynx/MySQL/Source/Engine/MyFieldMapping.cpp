@@ -29,11 +29,11 @@ const TOnDemandConverter* FindConverter(TDataType source, TDataType dest) {
 }
 
 bool IsEqualDataTypes(const TMySQLFieldDesc& field, const TMapRule& rule) {
-  const TDataType type = IsText(field.DataType) ? FormOf(field.DataType) : field.DataType;
+  const TDataType type = IsTextDataType(field.DataType) ? FormOf(field.DataType) : field.DataType;
   if (field.DataType != rule.DataType && type != rule.DataType) return false;
   const bool isDecimal = KindOf(type) == vkDecimal;
   if (isDecimal && rule.FieldScale >= 0 && rule.FieldScale != field.Scale) return false;
-  const bool hasLength = isDecimal || IsText(type) || IsBytes(type);
+  const bool hasLength = isDecimal || IsTextDataType(type) || IsBytes(type);
   return !hasLength || rule.FieldLength < 0 || std::cmp_equal(rule.FieldLength, field.Length);
 }
 
@@ -47,7 +47,7 @@ std::string TextOf(const Variant& value, std::string_view format) {
 class TNativeValue {
  public:
   explicit TNativeValue(TDataType type) : type_(type), form_(FormOf(type)), memory_(FixedSize(form_), '\0') {
-    if (IsLargeObject(form_)) blob_ = std::make_shared<TBlob>(form_ == dtWideMemo);
+    if (IsBlobDataType(form_)) blob_ = std::make_shared<TBlob>(form_ == dtWideMemo);
     if (blob_) Keep(blob_.get());
     if (form_ == dtVariant) Keep(&variant_);
   }
@@ -80,7 +80,7 @@ class TNativeValue {
   }
 
  private:
-  bool IsString() const { return IsText(form_) || form_ == dtBytes || form_ == dtGuid; }
+  bool IsString() const { return IsTextDataType(form_) || form_ == dtBytes || form_ == dtGuid; }
   size_t UnitSize() const { return form_ == dtWStr ? sizeof(char16_t) : 1; }
   template <class T>
   TConvertStatus Keep(const T& value) {
@@ -152,7 +152,7 @@ std::optional<TFieldMapping> TFieldMapping::Detect(const TMySQLFieldDesc& field,
   const auto length = static_cast<int32_t>(std::min<uint32_t>(field.Length, INT32_MAX));
   mapping.held_ = {held, length, field.Scale};
   mapping.mapped_ = {rule->DataType, rule->FieldLength, rule->FieldScale};
-  const bool isString = IsText(rule->DataType) || IsBytes(rule->DataType);
+  const bool isString = IsTextDataType(rule->DataType) || IsBytes(rule->DataType);
   if (rule->FieldLength < 0)
     mapping.mapped_.Length = converter->CalcLength ? converter->CalcLength(length)
                              : isString            ? kUsualTextLength
@@ -170,7 +170,7 @@ Variant TFieldMapping::Convert(const Variant& value, const TSide& from, const TS
       throw EDataMappingError(fieldName_, status, TextOf(value, rule_.Format));
   };
   // The lengths of fields count characters, those of converters units.
-  if (KindOf(from.Type) == vkText && IsText(to.Type)) {
+  if (KindOf(from.Type) == vkText && IsTextDataType(to.Type)) {
     const std::string text = AsTypedValue(value).second;
     const size_t size = kelvorn::BytesOfCharacters(text, to.Length);
     check(size < text.size() ? csStringTruncated : csSuccess);
