@@ -18,8 +18,8 @@ void Load() {
   settings.Database = "test";
   rynx::TMySQLConnection connection;
   connection.Connect(settings);
-  connection.Execute("CREATE OR REPLACE TABLE inserted (number INT, name VARCHAR(50))");
-  connection.Execute("BEGIN");
+  connection.ExecuteSQL("CREATE OR REPLACE TABLE inserted (number INT, name VARCHAR(50))");
+  connection.ExecuteSQL("BEGIN");
 
   std::vector<rynx::Variant> names;
   for (int i = 0; i < kDifferentRows; ++i) names.emplace_back("customer number " + std::to_string(i));
@@ -33,7 +33,7 @@ void Load() {
   }
   loader.DoLoad();
   loader.Finish();
-  connection.Execute("COMMIT");
+  connection.ExecuteSQL("COMMIT");
 }
 
 const TJobs kJobs = {

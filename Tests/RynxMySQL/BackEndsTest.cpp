@@ -21,11 +21,11 @@ TEST_P(BackEnd, CarriesTheEngine) {
   connection.Connect(SettingsFor(GetParam()));
   EXPECT_EQ(connection.SingleValue("SELECT VERSION() LIKE '%embedded%'"), IsEmbedded() ? "1" : "0");
 
-  connection.Execute("CREATE TEMPORARY TABLE t (a TEXT)");
+  connection.ExecuteSQL("CREATE TEMPORARY TABLE t (a TEXT)");
   connection.SetAutoCommit(false);
-  connection.Execute("INSERT INTO t VALUES ('Größe 🎉')");
+  connection.ExecuteSQL("INSERT INTO t VALUES ('Größe 🎉')");
   connection.Commit();
-  connection.Execute("INSERT INTO t VALUES ('undone')");
+  connection.ExecuteSQL("INSERT INTO t VALUES ('undone')");
   EXPECT_TRUE(TimesOut([&] { connection.Query("DO SLEEP(20)", 1); }));
   EXPECT_EQ(connection.SingleValue("SELECT COUNT(*) FROM t"), "2");
   connection.Rollback();
@@ -35,12 +35,12 @@ TEST_P(BackEnd, CarriesTheEngine) {
 TEST_P(BackEnd, DescribesRoutines) {
   TMySQLConnection connection;
   connection.Connect(SettingsFor(GetParam()));
-  connection.Execute("CREATE OR REPLACE PROCEDURE back_end(OUT a INT) SET a = 1");
+  connection.ExecuteSQL("CREATE OR REPLACE PROCEDURE back_end(OUT a INT) SET a = 1");
   const auto options = TRoutineOptions::Of(connection);
   EXPECT_EQ(options.IsEmbedded, IsEmbedded());
   TMySQLCommand command(connection);
   EXPECT_EQ(GetRoutineInfo(command, "back_end", options).ParamList, "OUT a INT");
-  connection.Execute("DROP PROCEDURE back_end");
+  connection.ExecuteSQL("DROP PROCEDURE back_end");
 }
 
 TEST_P(BackEnd, NamesItsVersionWithoutAConnection) {

@@ -36,7 +36,7 @@ struct MetaData : testing::Test {
              "CREATE PROCEDURE meta.o(\"a\" IN OUT INT) AS BEGIN NULL; END",
              "CREATE PROCEDURE meta.bare AS BEGIN DO (1); END",
          })
-      connection.Execute(sql);
+      connection.ExecuteSQL(sql);
   }
   void SetUp() override { connection.SetDatabase("meta"); }
 
@@ -111,7 +111,7 @@ TEST_F(MetaData, FindsARoutineInItsOwnDatabaseOrFails) {
   EXPECT_EQ(provider.GetMetaData("ProcedureParameters", function).RecordCount(), 2u);
   EXPECT_EQ(ErrorOf([&] { provider.GetMetaData("ProcedureParameters", {{"PROCEDURE_NAME", "meta.f"}}); }), 1305);
 
-  connection.Execute("CREATE OR REPLACE USER meta; GRANT EXECUTE ON meta.* TO meta");
+  connection.ExecuteSQL("CREATE OR REPLACE USER meta; GRANT EXECUTE ON meta.* TO meta");
   TMySQLSettings settings;
   settings.Server = TestServer().Host;
   settings.Port = TestServer().Port;
@@ -120,7 +120,7 @@ TEST_F(MetaData, FindsARoutineInItsOwnDatabaseOrFails) {
   caller.Connect(settings);
   EXPECT_EQ(MessageOf([&] { TMySQLMetaData(caller).GetMetaData("ProcedureParameters", function); }),
             "The user has no right to see the definition of `meta`.`f`");
-  connection.Execute("DROP USER meta");
+  connection.ExecuteSQL("DROP USER meta");
 }
 
 TEST_F(MetaData, BuildsListsAndConditions) {

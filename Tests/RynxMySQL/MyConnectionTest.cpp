@@ -26,7 +26,7 @@ TEST(MyConnection, WaitsForTheFirstStatementNoLongerThanAsked) {
 
 TEST(MyConnection, AsksAgainForADatabaseThatItCouldNotLearn) {
   TTestConnection connection(1);
-  connection.Execute("USE test");
+  connection.ExecuteSQL("USE test");
   auto other = std::async(std::launch::async, [&] { connection.Query("SELECT SLEEP(3)", 0); });
   EXPECT_EQ(other.wait_for(std::chrono::milliseconds(500)), std::future_status::timeout);
   EXPECT_THROW(connection.Database(), EMySqlException);
@@ -78,7 +78,7 @@ TEST(MyConnection, SetsUpTheSessionWithinTheTimeOfTheLogin) {
 // Each order of two threads' steps, one step after the other.
 TEST(MyConnection, CommitsWhatAnotherThreadHasBegun) {
   TTestConnection connection, other;
-  connection.Execute("CREATE OR REPLACE TABLE test.two_threads (a INT) ENGINE=InnoDB");
+  connection.ExecuteSQL("CREATE OR REPLACE TABLE test.two_threads (a INT) ENGINE=InnoDB");
   connection.SetAutoCommit(false);
   const auto count = [&] { return other.SingleValue("SELECT COUNT(*) FROM test.two_threads"); };
   const auto insert = [&] { connection.Query("INSERT INTO test.two_threads VALUES (1)", 0); };
@@ -95,5 +95,5 @@ TEST(MyConnection, CommitsWhatAnotherThreadHasBegun) {
   EXPECT_FALSE(connection.RollbackImplicitTransaction(0));
   connection.Commit();
   EXPECT_EQ(count(), "2");
-  other.Execute("DROP TABLE test.two_threads");
+  other.ExecuteSQL("DROP TABLE test.two_threads");
 }

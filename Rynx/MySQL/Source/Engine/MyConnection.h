@@ -61,7 +61,6 @@ class TMySQLConnection {
   // For the driver's own statements, under the connection time-out: one without rows, one value of the first row
   // (nothing when there is no row or the value is NULL), and all rows (null when there are none).
   void ExecuteSQL(std::string_view sql);
-  void Execute(std::string_view sql) { ExecuteSQL(sql); }
   std::optional<std::string> SingleValue(std::string_view sql, size_t column = 0);
   std::shared_ptr<TMySQLRecordSet> OpenRecordSet(std::string sql);
 

@@ -197,12 +197,12 @@ void TMySQLLoader::LockTable() {
   if (!Lock || isLocked_) return;
   if (!connection_.AutoCommit() || connection_.IsServerInTransaction())
     throw Exception("Can't perform operation on active transaction");
-  connection_.Execute("LOCK TABLES " + CheckTableName() + " WRITE");
+  connection_.ExecuteSQL("LOCK TABLES " + CheckTableName() + " WRITE");
   isLocked_ = true;
 }
 
 void TMySQLLoader::UnlockTable() {
-  if (std::exchange(isLocked_, false) && connection_.IsConnected()) connection_.Execute("UNLOCK TABLES");
+  if (std::exchange(isLocked_, false) && connection_.IsConnected()) connection_.ExecuteSQL("UNLOCK TABLES");
 }
 
 void TMySQLLoader::UnlockAfterFailure() {
