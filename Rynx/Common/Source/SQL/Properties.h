@@ -99,7 +99,10 @@ constexpr auto Accessors(TPropertyCode code) {
   TProperty<TOwner> row{code};
   if constexpr (kSets)
     row.Set = [](TOwner& owner, const Variant& value) {
-      (owner.*Setter)(FromVariant<decltype(ArgumentOf(Setter))>(value));
+      // A view needs a text that outlives the call.
+      using TArgument = decltype(ArgumentOf(Setter));
+      using TValue = std::conditional_t<std::is_same_v<TArgument, std::string_view>, std::string, TArgument>;
+      (owner.*Setter)(FromVariant<TValue>(value));
     };
   if constexpr (!std::is_null_pointer_v<decltype(Getter)>)
     row.Get = [](TOwner& owner) { return ToVariant((owner.*Getter)()); };
