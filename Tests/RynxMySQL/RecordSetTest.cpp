@@ -1,6 +1,7 @@
 // What the record set does beyond the cursors of ODBC.
 #include "RecordSet.h"
 
+#include "SQL/ParamList.h"
 #include "SQL/Properties.h"
 
 using namespace rynx;
@@ -59,6 +60,68 @@ TEST_F(RecordSet, ReopensInItsMode) {
   records.Reopen();
   EXPECT_TRUE(records.IsSmartFetch());
   EXPECT_EQ(Rest(), "1 2 3 7 ");
+}
+
+TEST_F(RecordSet, ReopensWithTheValuesThatItsParametersHaveNow) {
+  Command.SetSQL("SELECT id FROM t WHERE id > :least ORDER BY id");
+  TNamedParam& least = Command.Params().ParamByName("least");
+  least.SetDataType(dtInt32);
+  for (const bool isPrepared : {false, true}) {
+    if (isPrepared) Command.Prepare();
+    least.SetValue(8);
+    records.OpenCommand(context);
+    EXPECT_TRUE(records.GetNextRecord());
+    EXPECT_EQ(records.RecordCount(), 2u);
+    records.OnReopen = [&] {
+      EXPECT_EQ(records.RecordCount(), 0u);
+      least.SetValue(6);
+    };
+    records.Reopen();
+    EXPECT_EQ(Rest(), "7 8 9 10 ");
+  }
+  records.OpenQuery("SELECT 1", context);
+  records.Reopen();
+  EXPECT_EQ(Rest(), "1 ");
+}
+
+TEST_F(RecordSet, TellsWhetherTheRowsOfAnOpenHaveCome) {
+  std::string heard;
+  records.AfterExecFetch = [&](bool succeeded) {
+    heard += succeeded ? std::to_string(records.RecordCount()) + " " : "failed ";
+  };
+  Open(fmUniDirectional);
+  Open(fmFetchAll);
+  const char* failsAtItsThirdRow = "SELECT (SELECT seq FROM seq_1_to_3 WHERE seq < id) FROM t ORDER BY id";
+  EXPECT_EQ(ErrorOf([&] { Open(fmFetchAll, failsAtItsThirdRow); }), 1242);
+  records.OpenSmartFetch("SELECT * FROM t WHERE id < 5", context);
+  EXPECT_EQ(heard, "10 failed 4 ");
+}
+
+TEST_F(RecordSet, AsksForItsConnectionAroundEachRun) {
+  const std::string use = "USE " + Sql("SELECT DATABASE()");
+  const auto connect = [&] {
+    Connection.Connect();
+    Sql(use);
+  };
+  records.FetchRows = 4;
+  records.OpenSmartFetch("SELECT * FROM t ORDER BY id", context);
+  EXPECT_FALSE(records.CanDisconnect());
+  std::string heard;
+  records.OnConnectRequest = connect;
+  records.AfterExecFetch = [&](bool succeeded) { heard += succeeded ? "read " : "failed "; };
+  records.OnDisconnectRequest = [&] { Connection.Disconnect(); };
+  EXPECT_TRUE(records.CanDisconnect());
+  Connection.Disconnect();
+  EXPECT_EQ(Rest(1), "n1 n2 n3 n4 n5 n6 n7 n8 n9 n10 ");
+  EXPECT_FALSE(Connection.IsConnected());
+
+  connect();
+  Sql("DROP TABLE t");
+  Connection.Disconnect();
+  EXPECT_EQ(ErrorOf([&] { records.GetRecord(1); }), 1146);
+  EXPECT_FALSE(Connection.IsConnected());
+  EXPECT_EQ(heard, "read read read failed ");
+  connect();
 }
 
 TEST_F(RecordSet, ReadsPrefetchedFieldsWithoutTheirRows) {

@@ -12,6 +12,11 @@ namespace {
   throw Exception("IndexFieldNames must be empty when UniDirectional is True");
 }
 
+TFetchMode ModeOf(const TRecordSetOptions& options) {
+  if (options.UniDirectional) return fmUniDirectional;
+  return options.FetchAll ? fmFetchAll : fmOnDemand;
+}
+
 }  // namespace
 
 bool FailedAlone(const EMySqlException& error) {
@@ -34,8 +39,10 @@ void TMySQLRecordSet::Open(std::string_view sql, const TFieldContext& context, T
   if (mode == fmUniDirectional && !encryption_ && mappings_.empty()) return;
   data_.emplace(TFieldDescs(fields_.begin(), fields_.end()), [this](TMemData& data) { return FetchBlock(data); });
   try {
-    if (mode == fmFetchAll) FetchAll();
-    if (!indexFieldNames_.empty()) SortItems(indexFieldNames_);
+    ExecFetch([this] {
+      if (mode_ == fmFetchAll) FetchAll();
+      if (!indexFieldNames_.empty()) SortItems(indexFieldNames_);
+    });
   } catch (...) {
     Close();
     throw;
@@ -51,14 +58,38 @@ void TMySQLRecordSet::OpenQuery(std::string sql, const TFieldContext& context) {
     CheckNextResult();
   else
     command_.Execute(ownSQL_);
+  OpenOwnSQL(context, ModeOf(Options));
+}
+
+void TMySQLRecordSet::OpenCommand(const TFieldContext& context) {
+  Close();
+  ExecCommand(context, ModeOf(Options));
+}
+
+void TMySQLRecordSet::ExecCommand(const TFieldContext& context, TFetchMode mode) {
+  Begin(command_.Timeout());
+  ownSQL_ = command_.SQL();
+  command_.Execute();
+  OpenOwnSQL(context, mode);
+  runsCommandText_ = true;
+}
+
+void TMySQLRecordSet::OpenOwnSQL(const TFieldContext& context, TFetchMode mode) {
   const TSQLParser parser(ownSQL_, !connection_.NoBackslashEscapes());
   const TStatementText scanned = ScanStatement(parser);
   TFieldContext own = context;
   own.IsShowStatement = scanned.Type == qtCursor;
-  Open(scanned.HasSeveralStatements ? std::string_view() : ownSQL_, own,
-       Options.UniDirectional ? fmUniDirectional
-       : Options.FetchAll     ? fmFetchAll
-                              : fmOnDemand);
+  Open(scanned.HasSeveralStatements ? std::string_view() : ownSQL_, own, mode);
+}
+
+void TMySQLRecordSet::ExecFetch(const std::function<void()>& fetch) {
+  try {
+    fetch();
+  } catch (...) {
+    if (AfterExecFetch) AfterExecFetch(false);
+    throw;
+  }
+  if (AfterExecFetch) AfterExecFetch(true);
 }
 
 bool TMySQLRecordSet::CheckNextResult() {
@@ -76,7 +107,7 @@ void TMySQLRecordSet::OpenSmartFetch(std::string sql, const TFieldContext& conte
     keys_ = fetchKeys_ = DetectKeyAndDataFields(command_, Options.Keys);
     smartFetch_ = std::make_unique<TSmartFetchInfo>(TGeneratorSource{fields_, *fetchKeys_, Query()}, *context_,
                                                     std::move(options), encryption_.get());
-    data_ = smartFetch_->FetchKeys(command_, MaxRows);
+    ExecFetch([this] { data_ = smartFetch_->FetchKeys(command_, MaxRows); });
     if (!indexFieldNames_.empty()) SortItems(indexFieldNames_);
     isActive_ = true;
   } catch (const EMySqlException& error) {
@@ -102,11 +133,14 @@ void TMySQLRecordSet::Open(TMySQLFieldDescs fields, TMemData rows) {
 }
 
 void TMySQLRecordSet::Reopen() {
-  if (sql_.empty()) return;
+  const bool runsCommandText = runsCommandText_;
+  if (sql_.empty() && !runsCommandText) return;
   const std::string_view sql = sql_;
   const TFieldContext context = *context_;
   if (smartFetch_) return OpenSmartFetch(ownSQL_, context, smartFetch_->Options());
   Close();
+  if (OnReopen) OnReopen();
+  if (runsCommandText) return ExecCommand(context, mode_);
   command_.Execute(sql);
   Open(sql, context, mode_);
 }
@@ -117,7 +151,7 @@ void TMySQLRecordSet::Close() {
   encryption_.reset();
   keys_.reset();
   fetchKeys_.reset();
-  isActive_ = false;
+  isActive_ = runsCommandText_ = false;
   sql_ = {};
   data_.reset();
   rowsRead_ = 0;
@@ -133,7 +167,8 @@ void TMySQLRecordSet::SkipResults() {
 
 // Servers before 4.1 have no other way to a HANDLER's rows than its session.
 bool TMySQLRecordSet::CanDisconnect() const {
-  return isFetched_ && !smartFetch_ && (!Options.Keys.UseHandler || connection_.Version().IsAtLeast(4, 1, 0));
+  return isFetched_ && (!smartFetch_ || OnConnectRequest) &&
+         (!Options.Keys.UseHandler || connection_.Version().IsAtLeast(4, 1, 0));
 }
 
 void TMySQLRecordSet::BreakFetch() {
@@ -185,6 +220,17 @@ bool TMySQLRecordSet::LoadRowset(size_t recordNo, size_t rows) {
 
 void TMySQLRecordSet::CheckFetched(TItem item, size_t rows) {
   if (!HoldsKeysOnly(*data_, item)) return;
+  if (OnConnectRequest) OnConnectRequest();
+  try {
+    ExecFetch([&] { FetchDataByKey(item, rows); });
+  } catch (...) {
+    if (OnDisconnectRequest) OnDisconnectRequest();
+    throw;
+  }
+  if (OnDisconnectRequest) OnDisconnectRequest();
+}
+
+void TMySQLRecordSet::FetchDataByKey(TItem item, size_t rows) {
   valuesItem_ = 0;
   connection_.StartTransaction();
   for (const TItem vanished : smartFetch_->FetchItemData(sideCommand_, *data_, item, rows)) {

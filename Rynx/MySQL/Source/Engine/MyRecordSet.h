@@ -39,6 +39,13 @@ class TMySQLRecordSet {
   // Around each such block. The first answers false to end the result here.
   std::function<bool()> OnBeforeFetch;
   std::function<void()> OnAfterFetch;
+  // Whether the rows have come that an open stores at once, or a run of smart fetch. Not for rows that stream past.
+  std::function<void(bool succeeded)> AfterExecFetch;
+  // In Reopen, when the old rows are gone and before the query runs. Not with smart fetch, which opens anew.
+  std::function<void()> OnReopen;
+  // Around each run of smart fetch, also one that fails: for an owner that is connected only while it has to be.
+  std::function<void()> OnConnectRequest;
+  std::function<void()> OnDisconnectRequest;
   // The stored row with this number has left the result.
   std::function<void(size_t recordNo)> OnDataChanged;
 
@@ -58,6 +65,8 @@ class TMySQLRecordSet {
   void Open(std::string_view sql, const TFieldContext& context, TFetchMode mode);
   // Runs the text first, as the options say.
   void OpenQuery(std::string sql, const TFieldContext& context);
+  // Likewise the text that was left with the command, with the values of its parameters.
+  void OpenCommand(const TFieldContext& context);
   // Runs a query that has its values written in, and keeps the keys of its rows. Throws ESmartFetchError for one that
   // cannot be read that way.
   void OpenSmartFetch(std::string sql, const TFieldContext& context, TSmartFetchOptions options);
@@ -67,7 +76,7 @@ class TMySQLRecordSet {
   bool IsSmartFetch() const { return smartFetch_ != nullptr; }
   // Rows that the driver has made itself.
   void Open(TMySQLFieldDescs fields, TMemData rows);
-  // Runs the query again, which must have no parameters.
+  // Runs the query again. It may have parameters only after OpenCommand, and takes the values that they have now.
   void Reopen();
   // The results that follow stay with the command.
   void Close();
@@ -165,6 +174,10 @@ class TMySQLRecordSet {
   bool IsAtCommand(TItem item) const {
     return !data_ && item == rowsRead_ && !isFetched_ && item >= firstKept_ + kept_.size();
   }
+  void OpenOwnSQL(const TFieldContext& context, TFetchMode mode);
+  void ExecCommand(const TFieldContext& context, TFetchMode mode);
+  void ExecFetch(const std::function<void()>& fetch);
+  void FetchDataByKey(TItem item, size_t rows);
   TRowValues FindRecord(TItem item);
   bool FetchBlock(TMemData& data);
   TRowValues ValuesOf(TItem item, const TRecord* record);
@@ -190,6 +203,7 @@ class TMySQLRecordSet {
   size_t rowsRead_ = 0;    // from the command
   bool isFetched_ = true;  // it has no more
   bool isActive_ = false;
+  bool runsCommandText_ = false;
   bool isAtNextResult_ = false;  // the command has left the result that was opened last
 
   std::optional<TMemData> data_;  // none: the rows stream past
