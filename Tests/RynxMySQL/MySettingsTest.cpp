@@ -93,6 +93,35 @@ TEST_F(MySettings, ABorrowerLeavesSessionAndTransactionToTheLender) {
   EXPECT_EQ(Sql("SELECT * FROM t"), "");
 }
 
+TEST(BackEnd, IsChosenByItsCodes) {
+  TMySQLConnection connection;
+  EXPECT_EQ(connection.GetClientVersion(), "8.0.0 Direct");
+  connection.SetProp(propDirect, false);
+  connection.SetProp(propEmbedded, true);
+  connection.SetProp(propEmbParams, " --datadir=a\\b\n--skip-innodb\n");
+  EXPECT_TRUE(connection.Settings().Embedded && !connection.Settings().Direct);
+  EXPECT_EQ(connection.Settings().EmbParams, (std::vector<std::string>{"--datadir=a/b", "--skip-innodb"}));
+  EXPECT_THROW(connection.GetProp(propEmbParams), EAssertionFailed);
+}
+
+TEST(Dialog, TheConnectionsHandlerAnswersTheServer) {
+  using namespace std::string_literals;
+  const TScriptedServer server({[](TScriptedClient& client) {
+    client.Send(TGreeting().Packet());
+    client.Receive();
+    client.Send("\xFE"s + "dialog\0\5PIN: "s);
+    client.Expect("<PIN: >\0"s);
+    client.Send(OkPacket());
+    client.StaySilent();
+  }});
+  TMySQLConnection connection;
+  connection.SetProp(propServer, "127.0.0.1");
+  connection.SetProp(propPort, server.Port());
+  connection.Events.OnDialogAuthPlugin = [](const std::string& question) { return "<" + question + ">"; };
+  connection.Connect();
+  EXPECT_TRUE(connection.IsConnected());
+}
+
 TEST(OldServer, GetsOneStatementAtATimeAndPreparesNothing) {
   using namespace std::string_literals;
   const TScriptedServer server({[](TScriptedClient& client) {
