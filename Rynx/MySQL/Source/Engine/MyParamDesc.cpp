@@ -17,8 +17,9 @@ std::string SpanText(TDateTime span) {
   constexpr double kMostDays = 1e6;
   if (!(std::abs(span.Days) < kMostDays)) throw kelvorn::EConvertError("Cannot convert type");
   const int64_t msecs = std::llround(std::abs(span.Days) * kMSecsPerDay), seconds = msecs / 1000;
-  return kelvorn::Format("%s%d:%.2d:%.2d.%.3d", span.Days < 0 ? "-" : "", seconds / 3600, seconds / 60 % 60,
-                         seconds % 60, msecs % 1000);
+  const char* const sign = span.Days < 0 && msecs > 0 ? "-" : "";
+  const std::string whole = kelvorn::Format("%s%d:%.2d:%.2d", sign, seconds / 3600, seconds / 60 % 60, seconds % 60);
+  return msecs % 1000 == 0 ? whole : kelvorn::Format("%s.%.3d", whole, msecs % 1000);
 }
 
 }  // namespace
