@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "Data/Blobs/CompressedBlob.h"
+#include "Data/Encryption.h"
 #include "Engine.h"
 #include "Engine/MyRoutines.h"
 #include "SQL/ParamList.h"
@@ -67,6 +68,49 @@ TEST_F(MyCommand, SendsNothingLaterOfABatchWithABadValue) {
   EXPECT_EQ(Sql("SELECT id FROM t"), "3");
 }
 
+TEST_F(MyCommand, AFailedBatchKeepsNothingPrepared) {
+  const auto count = [this](const std::string& what) {
+    return Connection.SingleValue("SHOW SESSION STATUS LIKE 'Com_stmt_" + what + "'", 1);
+  };
+  Command.SetSQL("INSERT INTO t (id) VALUES (:id)");
+  Param("id").SetValue(std::vector<Variant>{1, 1});
+  EXPECT_EQ(ErrorOf([&] { Command.ExecuteBatch(2, 0); }), 1062);
+  EXPECT_EQ(count("prepare"), "1");
+  EXPECT_EQ(count("close"), "1");
+}
+
+TEST_F(MyCommand, RepeatsAnInsertWithoutParameters) {
+  Sql("CREATE TABLE log (a INT)");
+  Command.SetSQL("INSERT INTO log VALUES (7)");
+  Command.ExecuteBatch(3, 0);
+  EXPECT_EQ(Command.RowsAffected(), 3);
+  EXPECT_EQ(Sql("SELECT * FROM log"), "7 7 7");
+}
+
+TEST_F(MyCommand, EncryptsWhatAParameterHoldsWhenItIsSent) {
+  TZnEncryptor encryptor;
+  encryptor.SetPassword("key");
+  Command.SetSQL("REPLACE INTO t VALUES (1, :v)");
+  TNamedParam& param = Param("v");
+  param.SetEncryptor(&encryptor);
+  param.SetDataType(dtBlob);
+  param.CheckObject();
+  param.GetItemObject(0)->SetAsString("secret");
+
+  param.SetNull(true);
+  Command.Execute();
+  EXPECT_EQ(Sql("SELECT v FROM t"), "NULL");
+  param.SetNull(false);
+  Command.Execute();
+  const std::string stored = Sql("SELECT v FROM t");
+  EXPECT_EQ(stored.find("secret"), stored.npos);
+  EXPECT_EQ(encryptor.DecryptValue(stored, dtBlob).Value, "secret");
+
+  param.SetDataType(dtInt32);
+  param.SetValue(1);
+  EXPECT_TRUE(MessageOf([&] { Command.Execute(); }).starts_with("Data type can't be encrypted"));
+}
+
 TEST_F(MyCommand, GivesAProcedureItsTwoWayValuesFirst) {
   Sql("CREATE PROCEDURE p(a INT, INOUT b INT, OUT c INT) SET c = a - b");
   const TProcCall call = CreateProcCall(Command, "p", {});
@@ -113,6 +157,27 @@ TEST(NamedParam, AnArrayIsEmptiedByAChangeOfItsShape) {
   EXPECT_TRUE(param.GetItemNull(2));
 }
 
+TEST(NamedParam, AssignTakesTheDescriptionAndClearLeavesOneValue) {
+  TNamedParam source, param;
+  source.Name = "a";
+  source.Scale = 2;
+  source.SetDataType(dtMemo);
+  source.SetArraySize(3);
+  param.Assign(source);
+  EXPECT_EQ(std::tuple(param.Name, param.GetDataType(), param.Scale, param.GetArraySize()),
+            std::tuple("a", dtMemo, 0, 1u));
+  source.Clear();
+  EXPECT_EQ(source.GetArraySize(), 1u);
+  EXPECT_TRUE(IsAllowedArrayType(dtWideMemo) && !IsAllowedArrayType(dtVariant));
+
+  param.CheckObject();
+  TBlob* const blob = param.GetItemObject(0);
+  blob->SetAsString("text");
+  param.Clear();
+  EXPECT_EQ(param.GetItemObject(0), blob);
+  EXPECT_TRUE(param.GetNull());
+}
+
 TEST(MyLiterals, WritesVariantsByTheirTypes) {
   const struct {
     TDataType Type;
@@ -127,6 +192,8 @@ TEST(MyLiterals, WritesVariantsByTheirTypes) {
       {dtInt32, "1 OR 1", "'1 OR 1'"},
       {dtODBCDate, TODBCDate{100, 1, 1}, "'0000-00-00 00:00:00'"},
       {dtTime, TDateTime{-3723.5 / 86400}, "'-1:02:03.500'"},
+      {dtTime, TDateTime{1.5}, "'36:00:00'"},
+      {dtTime, TDateTime{-657434}, "'0000-00-00 00:00:00'"},
       {dtBCD, TCurrency{15000}, "1.5"},
   };
   for (const auto& c : kCases) {

@@ -27,7 +27,9 @@ void TNamedParam::SetSize(int32_t size) {
 
 void TNamedParam::SetArraySize(size_t size) {
   size = std::max<size_t>(size, 1);
-  if (size != values_.size()) values_.assign(size, Variant());
+  if (size == values_.size()) return;
+  values_.assign(size, Variant());
+  isSetNull_ = false;
 }
 
 void TNamedParam::Assign(const TNamedParam& source) {
@@ -52,10 +54,23 @@ void TNamedParam::SetValue(Variant value) {
     values_ = *array;
   else
     values_.assign(1, array ? Variant() : std::move(value));
+  isSetNull_ = false;
+}
+
+void TNamedParam::SetItemValue(size_t index, Variant value) {
+  values_[Checked(index)] = std::move(value);
+  isSetNull_ = false;
+}
+
+void TNamedParam::SetNull(bool isNull) {
+  if (values_.size() > 1) return;
+  isSetNull_ = isNull;
+  if (isNull && !GetItemObject(0)) values_[0] = TNull();
 }
 
 bool TNamedParam::GetItemNull(size_t index) const {
   const Variant& value = GetItemValue(index);
+  if (isSetNull_) return true;
   if (const auto* const blob = value.Get<std::shared_ptr<TBlob>>()) return !*blob || (*blob)->IsNull();
   return value.IsEmpty() || value.IsNull();
 }

@@ -9,6 +9,12 @@
 
 namespace rynx {
 
+class TZnEncryptor;
+
+constexpr bool IsAllowedArrayType(TDataType type) {
+  return type <= dtWideMemo;
+}
+
 // Has one value, or an array with one for each execution of a batch. An index beyond them raises an error.
 class TNamedParam {
  public:
@@ -29,6 +35,11 @@ class TNamedParam {
   size_t GetArraySize() const { return values_.size(); }
   void SetArraySize(size_t size);
 
+  // The values leave encrypted, also what is written into a large object later; here they stay as they were given.
+  // It must stay in place; null for none.
+  void SetEncryptor(TZnEncryptor* encryptor) { encryptor_ = encryptor; }
+  TZnEncryptor* GetEncryptor() const { return encryptor_; }
+
   // Takes the other's description, apart from precision and scale.
   void Assign(const TNamedParam& source);
   // One value again; a large object stays, emptied.
@@ -38,10 +49,12 @@ class TNamedParam {
   Variant GetValue() const { return values_.size() > 1 ? Variant(values_) : values_[0]; }
   void SetValue(Variant value);
   const Variant& GetItemValue(size_t index) const { return values_[Checked(index)]; }
-  void SetItemValue(size_t index, Variant value) { values_[Checked(index)] = std::move(value); }
+  void SetItemValue(size_t index, Variant value);
 
   // Empty values are null, and so are large objects that nothing was written to.
   bool GetNull() const { return values_.size() == 1 && GetItemNull(0); }
+  // Of a single value. A large object stays with its content, and is the value again when this is taken back.
+  void SetNull(bool isNull);
   bool GetItemNull(size_t index) const;
   // A large object stays, emptied.
   void SetItemNull(size_t index);
@@ -58,6 +71,8 @@ class TNamedParam {
 
   TDataType dataType_ = dtUnknown;
   int32_t size_ = 0;
+  bool isSetNull_ = false;  // the single value, whatever it holds
+  TZnEncryptor* encryptor_ = nullptr;
   std::vector<Variant> values_ = std::vector<Variant>(1);
 };
 

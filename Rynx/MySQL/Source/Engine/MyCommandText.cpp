@@ -61,6 +61,18 @@ std::vector<const TNamedParam*> ParamsOfMarkers(const TParamDescs& params, bool 
   return found;
 }
 
+// Good until the holder is changed. What is encrypted would not get shorter by compressing it.
+TParamValue ValueOf(const TNamedParam& param, size_t set, TParamDesc& holder, const TMyLiterals& literals,
+                    bool compresses) {
+  if (param.GetItemNull(set)) return {};
+  if (!param.GetEncryptor())
+    return literals.ValueOf(holder, param.GetDataType(), param.GetItemValue(set), compresses);
+  holder = TParamDesc(param.GetDataType());
+  holder.SetEncryptor(param.GetEncryptor());
+  holder.SetValue(param.GetItemValue(set));
+  return holder.GetValue();
+}
+
 }  // namespace
 
 void TMySQLCommand::SetProp(TPropertyCode code, const Variant& value) {
@@ -149,6 +161,13 @@ void TMySQLCommand::ExecuteSets(size_t iters, size_t offset) {
   int64_t rowsAffected = rowsAffected_ = 0;
   if (iters == 0) return;
   connection_.StartTransaction();
+  // The server allows only so many prepared statements, so a failed batch must not keep its own.
+  const struct TUnprepare {
+    TOwnText& Text;
+    ~TUnprepare() {
+      if (!Text.IsPrepared) Text.Batch.Unprepare();
+    }
+  } unprepare{text};
   text.Batch.Start(iters, text.IsPrepared || (iters > 1 && text.Scanned.Type == qtInsert));
   TMyLiterals literals = Literals();
   literals.BooleanAsBit &= !text.Batch.IsPrepared();
@@ -157,13 +176,11 @@ void TMySQLCommand::ExecuteSets(size_t iters, size_t offset) {
   std::vector<TParamDesc> holders(params.size());
   std::vector<TParamValue> values(params.size());
   for (size_t set = offset; set < offset + iters; ++set) {
-    for (size_t i = 0; i < params.size(); ++i)
-      values[i] = literals.ValueOf(holders[i], params[i]->GetDataType(), params[i]->GetItemValue(set), compresses);
+    for (size_t i = 0; i < params.size(); ++i) values[i] = ValueOf(*params[i], set, holders[i], literals, compresses);
     if (!text.Batch.HasRoomFor(values)) SendSets(rowsAffected);
     text.Batch.Add(values);
   }
   SendSets(rowsAffected);
-  if (!text.IsPrepared) text.Batch.Unprepare();
   Options.CanReadParams = IsSelectParams();
 }
 
