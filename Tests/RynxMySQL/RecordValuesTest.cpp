@@ -257,11 +257,26 @@ TEST_F(EncryptedValues, AreDecryptedInEveryMode) {
   }
 }
 
+// Where the rows of a view pass a temporary table, the server reports an alias as the name of the column.
 TEST_F(EncryptedValues, StaySoUnderASecondName) {
-  Sql("CREATE TABLE t (id INT PRIMARY KEY, note VARCHAR(300))");
-  Open("SELECT id, note, note AS c FROM t");
-  Insert(1, "secret"s);
-  EXPECT_EQ(Sql("SELECT LENGTH(note) > 50 FROM t"), "1");
+  Sql("CREATE TABLE t (id INT PRIMARY KEY, note VARCHAR(300)); "
+      "CREATE OR REPLACE VIEW plain AS SELECT * FROM t; CREATE OR REPLACE VIEW renamed AS SELECT id, note AS c FROM "
+      "t");
+  for (const char* query : {
+           "SELECT id, note, note AS c FROM t",
+           "SELECT a.id, a.note, b.note AS c FROM t a JOIN t b ON a.id = b.id",
+           "SELECT SQL_BUFFER_RESULT id, note, NOTE AS c FROM plain",
+           "SELECT id, c AS shown FROM renamed",
+           "SELECT SQL_BUFFER_RESULT id, c AS shown FROM renamed",
+       }) {
+    SCOPED_TRACE(query);
+    Sql("DELETE FROM t; INSERT INTO t VALUES (1, 'old')");
+    Open(query);
+    Insert(2, "secret"s);
+    EXPECT_EQ(Sql("SELECT LENGTH(note) > 50 FROM t WHERE id = 2"), "1");
+    Open(query + " ORDER BY 1 DESC"s);
+    EXPECT_EQ(Shown(Value()), "secret");
+  }
 }
 
 TEST_F(EncryptedValues, FindNoRows) {

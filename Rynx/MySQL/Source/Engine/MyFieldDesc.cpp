@@ -112,17 +112,33 @@ uint32_t LengthInShow(const TMySQLFieldDesc& field, uint32_t bytes) {
   return bytes;
 }
 
-TMySQLFieldDesc Describe(const TMySqlFieldInfo& info, const TFieldContext& context) {
+bool IsListedAsEncrypted(const TMySqlFieldInfo& info, const TFieldContext& context) {
+  return std::ranges::any_of(context.EncryptedFields, [&info](const std::string& name) {
+    return kelvorn::CompareNoCase(name, info.Name) == 0 || kelvorn::CompareNoCase(name, info.OrgName) == 0;
+  });
+}
+
+// A table that is joined to itself has two aliases.
+bool IsSameColumn(const TMySqlFieldInfo& a, const TMySqlFieldInfo& b) {
+  if (a.OrgName.empty() || kelvorn::CompareNoCase(a.OrgName, b.OrgName) != 0) return false;
+  return a.Table == b.Table || (!a.OrgTable.empty() && a.OrgTable == b.OrgTable && a.Database == b.Database);
+}
+
+// A column that the result has under two names must not be written in the clear under the other.
+bool IsEncrypted(const TMySqlFieldInfo& info, const TMySqlFieldInfos& all, const TFieldContext& context) {
+  return !context.EncryptedFields.empty() && std::ranges::any_of(all, [&](const TMySqlFieldInfo& other) {
+    return (&other == &info || IsSameColumn(other, info)) && IsListedAsEncrypted(other, context);
+  });
+}
+
+TMySQLFieldDesc Describe(const TMySqlFieldInfo& info, bool isEncrypted, const TFieldContext& context) {
   TMySQLFieldDesc field;
   field.Name = info.Name;
   field.ActualName = info.OrgName;
   field.Table = info.Table;
   field.ActualTable = info.OrgTable;
   field.Database = info.Database;
-
-  field.IsEncrypted = std::ranges::any_of(context.EncryptedFields, [&field](const std::string& name) {
-    return kelvorn::CompareNoCase(name, field.Name) == 0 || kelvorn::CompareNoCase(name, field.ActualName) == 0;
-  });
+  field.IsEncrypted = isEncrypted;
 
   field.Length = field.DBLength = LengthOf(info, context);
   field.DBScale = info.Scale;
@@ -205,7 +221,7 @@ TMySQLFieldDescs DescribeFields(const TMySqlFieldInfos& infos, const TFieldConte
   TMySQLFieldDescs fields;
   fields.reserve(infos.size());
   for (const TMySqlFieldInfo& info : infos) {
-    fields.push_back(Describe(info, context));
+    fields.push_back(Describe(info, IsEncrypted(info, infos, context), context));
     fields.back().ActualFieldNo = static_cast<int>(fields.size() - 1);
   }
   if (context.IsShowStatement) {

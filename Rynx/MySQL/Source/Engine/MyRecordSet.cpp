@@ -29,9 +29,14 @@ bool FailedAlone(const EMySqlException& error) {
 void TMySQLRecordSet::Open(std::string_view sql, const TFieldContext& context, TFetchMode mode) {
   Close();
   if (!command_.HasResult()) throw Exception("SQL statement doesn't return rows");
-  InitFields(command_.Fields(), context);
-  if (mode == fmUniDirectional && !indexFieldNames_.empty()) RefuseSorting();
   sql_ = sql;
+  try {
+    InitFields(command_.Fields(), context);
+    if (mode == fmUniDirectional && !indexFieldNames_.empty()) RefuseSorting();
+  } catch (...) {
+    Close();
+    throw;
+  }
   database_ = connection_.MarkDatabase();
   mode_ = mode;
   isActive_ = true;

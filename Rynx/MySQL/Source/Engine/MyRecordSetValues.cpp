@@ -1,4 +1,5 @@
 // The fields of TMySQLRecordSet, and their values as variants.
+#include "Engine/MyColumnsInfo.h"
 #include "Engine/MyRecordSet.h"
 
 namespace rynx {
@@ -7,12 +8,12 @@ using kelvorn::Exception;
 
 namespace {
 
-// A column that the result has under two names must not be written in the clear under the other.
-void MarkTwinsEncrypted(TMySQLFieldDescs& fields) {
-  for (TMySQLFieldDesc& field : fields)
-    field.IsEncrypted |= !field.ActualName.empty() && std::ranges::any_of(fields, [&](const TMySQLFieldDesc& other) {
-      return other.IsEncrypted && other.Table == field.Table && other.ActualName == field.ActualName;
-    });
+// An alias that the server reports as the name of a column would hide that it is an encrypted one.
+TMySqlFieldInfos WithActualNames(TMySqlFieldInfos infos, const TSQLParser& query, const TFieldContext& context) {
+  TMySQLFieldDescs fields = DescribeFields(infos, context);
+  RestoreActualNames(query, fields);
+  for (size_t i = 0; i < infos.size(); ++i) infos[i].OrgName = fields[i].ActualName;
+  return infos;
 }
 
 }  // namespace
@@ -27,9 +28,9 @@ void TMySQLRecordSet::InitFields(const TMySqlFieldInfos& infos, const TFieldCont
   std::erase(encryptedFields_, "");
   own.EncryptedFields = encryptedFields_;
   context_.emplace(own);
-  fields_ = DescribeFields(infos, own);
+  fields_ = encryptedFields_.empty() ? DescribeFields(infos, own)
+                                     : DescribeFields(WithActualNames(infos, Query(), own), own);
 
-  if (encryptor_) MarkTwinsEncrypted(fields_);
   InitMappings();
   encryption_.reset();
   if (std::ranges::any_of(fields_, &TMySQLFieldDesc::IsEncrypted))
