@@ -233,7 +233,8 @@ TCatalogRows TMySQLMetaData::GetProcedureParameters(const TRestrictions& restric
   if (IsOldServer()) return {};
   const std::string schema = SchemaOf(restrictions, "PROCEDURE_SCHEMA"),
                     name = RequiredName(restrictions, "PROCEDURE_NAME");
-  const TRoutineInfo routine = GetRoutineInfo(command_, QuoteName(TObjectName{schema, name}), {.Server = version_});
+  const TRoutineInfo routine =
+      GetRoutineInfo(command_, QuoteName(TObjectName{schema, name}), {version_, connection_.IsEmbedded()});
   TCatalogRows rows;
   int position = routine.IsFunction ? 0 : 1;
   for (const TParamInfo& info : ParseRoutineParams(routine, nullptr)) {
