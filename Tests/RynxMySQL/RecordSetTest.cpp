@@ -1,6 +1,8 @@
 // What the record set does beyond the cursors of ODBC.
 #include "RecordSet.h"
 
+#include "Data/FieldValue.h"
+#include "Engine/MyRoutines.h"
 #include "SQL/ParamList.h"
 #include "SQL/Properties.h"
 
@@ -82,6 +84,42 @@ TEST_F(RecordSet, ReopensWithTheValuesThatItsParametersHaveNow) {
   records.OpenQuery("SELECT 1", context);
   records.Reopen();
   EXPECT_EQ(Rest(), "1 ");
+}
+
+TEST_F(RecordSet, GivesTheOutputsOfARoutineToItsParameters) {
+  const auto call = [&](const char* name) {
+    const TProcCall call = CreateProcCall(Command, name, {});
+    Command.Options = {.DisableParamScan = true, .StoredProc = true};
+    Command.SetSQL(call.SQL);
+    Command.Params().clear();
+    for (const TParamInfo& info : call.Params) {
+      TNamedParam& param = Command.Params().emplace_back();
+      param.Name = info.Name;
+      param.ParamType = info.Direction;
+      param.SetDataType(info.DataType);
+      if (info.DataType == dtInt32) param.SetValue(3);
+    }
+    records.OpenCommand(context);
+  };
+  const auto param = [&](const char* name) -> TNamedParam& { return Command.Params().ParamByName(name); };
+  Sql("CREATE FUNCTION f(a INT) RETURNS INT RETURN a * 2");
+  Sql("CREATE PROCEDURE p(a INT, INOUT b INT, OUT none INT, OUT c TEXT, OUT d BLOB) "
+      "BEGIN SELECT 1; SET b = a + b + 1, c = 'long'; END");
+  records.Options.UniDirectional = true;
+  call("f");
+  EXPECT_EQ(param("Result").GetValue().ToInt64(), 6);
+  EXPECT_EQ(Rest(), "6 ");
+
+  call("p");
+  EXPECT_FALSE(Command.Options.CanReadParams);
+  records.Options.OpenNext = true;
+  records.OpenQuery("", context);
+  EXPECT_TRUE(Command.Options.CanReadParams);
+  EXPECT_EQ(param("a").GetValue().ToInt64(), 3);
+  EXPECT_EQ(param("b").GetValue().ToInt64(), 7);
+  EXPECT_EQ(AsTypedValue(param("c").GetValue()).second, "long");
+  EXPECT_FALSE(param("c").GetNull());
+  EXPECT_TRUE(param("none").GetNull() && param("d").GetNull());
 }
 
 TEST_F(RecordSet, TellsWhetherTheRowsOfAnOpenHaveCome) {

@@ -2,6 +2,9 @@
 
 #include <algorithm>
 
+#include "Data/FieldValue.h"
+#include "SQL/ParamList.h"
+
 namespace rynx {
 
 using kelvorn::Exception;
@@ -15,6 +18,26 @@ namespace {
 TFetchMode ModeOf(const TRecordSetOptions& options) {
   if (options.UniDirectional) return fmUniDirectional;
   return options.FetchAll ? fmFetchAll : fmOnDemand;
+}
+
+// A large object of the caller's stays the parameter's value, with the new content.
+void SetOutput(TNamedParam& param, const Variant& value) {
+  if (!IsBlobDataType(param.GetDataType())) return param.SetValue(value);
+  param.CheckObject();
+  param.SetItemNull(0);
+  if (!value.IsNull()) param.GetItemObject(0)->SetAsString(AsTypedValue(value).second);
+  param.SetNull(value.IsNull());
+}
+
+// A function's result is the first field; the other outputs have the names of their variables.
+void ReadOutParams(TMySQLRecordSet& records, TParamDescs& params) {
+  constexpr TItem kOnlyRow = 1;
+  const TFieldDescs fields(records.Fields().begin(), records.Fields().end());
+  for (TNamedParam& param : params) {
+    if (param.ParamType < pdOutput) continue;
+    const std::optional<size_t> field = param.ParamType == pdResult ? 0 : FindField(fields, '@' + param.Name);
+    if (field) SetOutput(param, records.GetFieldAsVariant(kOnlyRow, *field));
+  }
 }
 
 }  // namespace
@@ -84,7 +107,11 @@ void TMySQLRecordSet::OpenOwnSQL(const TFieldContext& context, TFetchMode mode) 
   const TStatementText scanned = ScanStatement(parser);
   TFieldContext own = context;
   own.IsShowStatement = scanned.Type == qtCursor;
-  Open(scanned.HasSeveralStatements ? std::string_view() : ownSQL_, own, mode);
+  const bool hasOutputs = command_.IsSelectParams();
+  Open(scanned.HasSeveralStatements ? std::string_view() : ownSQL_, own, hasOutputs ? fmFetchAll : mode);
+  if (!hasOutputs || RecordCount() != 1) return;
+  ReadOutParams(*this, command_.Params());
+  command_.Options.CanReadParams = true;
 }
 
 void TMySQLRecordSet::ExecFetch(const std::function<void()>& fetch) {
