@@ -8,6 +8,7 @@
 
 #include "Engine/MyRoutines.h"
 #include "Library/MySqlApiClient.h"
+#include "Protocol/MySqlParams.h"
 #include "Support/MessageOf.h"
 
 using namespace rynx;
@@ -30,6 +31,17 @@ TEST_P(BackEnd, CarriesTheEngine) {
   EXPECT_EQ(connection.SingleValue("SELECT COUNT(*) FROM t"), "2");
   connection.Rollback();
   EXPECT_EQ(connection.SingleValue("SELECT GROUP_CONCAT(a) FROM t"), "Größe 🎉");
+}
+
+// Numbers of this kind lie beside those of a library's own failures, which cost the connection.
+TEST_P(BackEnd, GoesOnAfterAnErrorThatARoutineHasNumbered) {
+  TMySQLAPI& connection = Connect();
+  for (const char* number : {"2500", "5100"}) {
+    const std::string sql = std::string("SIGNAL SQLSTATE '45000' SET MESSAGE_TEXT = 'no', MYSQL_ERRNO = ") + number;
+    EXPECT_EQ(MessageOf([&] { connection.Query(sql, 0); }), "#45000no") << number;
+    EXPECT_EQ(MessageOf([&] { connection.Prepare(sql, 0)->Execute({}, 0); }), "#45000no") << number;
+    EXPECT_EQ(MessageOf([&] { connection.Ping(); }), "") << number;
+  }
 }
 
 TEST_P(BackEnd, DescribesRoutines) {

@@ -13,10 +13,12 @@ const char* TextOrNull(const std::string& text) {
   return text.empty() ? nullptr : text.c_str();
 }
 
-// As it would come from the server: with its SQLSTATE in front.
+// An error of the server gets its SQLSTATE in front, as on the wire. A routine may signal a number from the ranges
+// that the libraries use, but their own failures have no SQLSTATE other than the general one.
 [[noreturn]] void Throw(int32_t code, const char* state, const char* message) {
   if (code == 0) throw EMySqlException(2000);
-  throw EMySqlException::FromServer(code, IsLibraryError(code) ? message : std::string("#") + state + message);
+  const bool isOwn = (code / 1000 == 2 || code / 1000 == 5) && std::string_view(state) == "HY000";
+  throw EMySqlException::FromServer(code, isOwn ? message : std::string("#") + state + message);
 }
 
 MYSQL* NewHandle(const TMySqlLibrary& library) {
@@ -26,6 +28,10 @@ MYSQL* NewHandle(const TMySqlLibrary& library) {
 }
 
 }  // namespace
+
+bool IsLibraryError(const EMySqlException& error) {
+  return !error.IsServerError() || !error.Message().starts_with('#');
+}
 
 void CheckRoute(const TMySqlLibrary& library, const TMySqlOptions& options) {
   const TSSLOptions& tls = options.SSL;

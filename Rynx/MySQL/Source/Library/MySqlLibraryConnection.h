@@ -38,9 +38,7 @@ class TLibraryConnection {
   void Query(std::string_view sql);
 };
 
-// Whether the number is that of a failure in the library itself, after which its connection cannot be trusted.
-constexpr bool IsLibraryError(int32_t code) {
-  return code / 1000 == 2 || code / 1000 == 5;
-}
+// Whether it is a failure in the library itself, after which its connection cannot be trusted.
+bool IsLibraryError(const EMySqlException& error);
 
 }  // namespace rynx

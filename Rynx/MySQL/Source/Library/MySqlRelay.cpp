@@ -52,7 +52,7 @@ bool TMySqlRelay::ServeCommand() {
   try {
     Serve(command, request);
   } catch (const EMySqlException& error) {
-    if (!error.IsServerError() || IsLibraryError(error.ErrorCode()) || error.ErrorCode() == kConnectionKilled) throw;
+    if (IsLibraryError(error) || error.ErrorCode() == kConnectionKilled) throw;
     SendError(net_, error);
   }
   result_.reset();
