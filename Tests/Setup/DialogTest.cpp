@@ -15,6 +15,11 @@ extern "C" __attribute__((visibility("default"))) const char* __lsan_default_sup
   return "leak:libfontconfig\nleak:libX11\nleak:libXft\nleak:libfltk\n";
 }
 
+// When its connection breaks, Xlib unlocks the display once too often.
+extern "C" __attribute__((visibility("default"))) const char* __tsan_default_suppressions() {
+  return "mutex:XEventsQueued\nmutex:libX11.so\n";
+}
+
 namespace {
 
 class Dialog : public Installation {
