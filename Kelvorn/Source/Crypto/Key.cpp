@@ -72,7 +72,7 @@ constexpr uint8_t kMD2 = 2, kMD4 = 4, kMisnamedMD4 = 3;
 TBytes DigestInfo(uint8_t algorithm, TByteView hash) {
   if (hash.size() != THash_MD4::kHashSize) throw EKvError(seInvalidInputArgs);
   TBytes info = {0x30, 32, 0x30, 12, 6, 8, 0x2A, 0x86, 0x48, 0x86, 0xF7, 0x0D, 2, algorithm, 5, 0, 4, 16};
-  info.insert(info.end(), hash.begin(), hash.end());
+  std::ranges::copy(hash, std::back_inserter(info));
   return info;
 }
 
