@@ -198,6 +198,17 @@ TEST_F(SignedData, KeepsItsAttributesAsTheyWereSigned) {
   EXPECT_EQ(ErrorOf([&] { received.CheckSignature(RSA.Certificate); }), seSuccess);
 }
 
+TEST_F(SignedData, TakesNoSignedMessageForASignedHash) {
+  const TIdentity edwards(Folder, "edwards", "ed25519");
+  TKvCMSSignedData message(kContent);
+  message.ComputeSignature({.Certificate = EC.Certificate, .IncludedAttributes = 0});
+  TKvCMSSignature& signature = message.Signatures.at(0);
+  // What the key's owner signed is a message of 32 bytes, not the content that they are the hash of.
+  signature.Signature = edwards.Certificate.Key().SignHash(OpenSSL("dgst -sha256 -binary", kContent), haSHA2_256);
+  EXPECT_EQ(ErrorOf([&] { signature.CheckSignature(edwards.Certificate, TKvCMSContent(kContent)); }),
+            seInvalidSignatureAlgorithm);
+}
+
 TEST_F(SignedData, NeedsASoundSigner) {
   const TIdentity weak(Folder, "weak", "rsa:512"), edwards(Folder, "edwards", "ed25519");
   const std::pair<TKvCMSSignerInfo, TKvErrorCode> cases[] = {

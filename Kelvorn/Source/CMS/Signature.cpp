@@ -163,6 +163,7 @@ TKvCMSSMIMEAttributes TKvCMSSignature::SMIMEAttribute() const {
 
 void TKvCMSSignature::CheckSignature(const TKvCertificate& certificate, const TKvCMSContent& content) const {
   if (Signature.empty()) throw EKvError(seSignatureNotFound);
+  if (certificate.Key().SignsWholeMessages()) throw EKvError(seInvalidSignatureAlgorithm);
   if (!SignedAttributesData.empty() && content.Size() > 0) CheckHash(content);
   if (!certificate.Key().VerifyHashSign(CalcDataHash(content), Signature, DigestAlgorithm(), PSSParams()))
     throw EKvError(seInvalidSignature);
