@@ -223,6 +223,7 @@ TEST(Curves, Curve25519HasOneKindOfKeyForEachUse) {
   EXPECT_EQ(secret, agreement.SharedSecret(other.PrivateKoef, ours.PublicPoint));
   EXPECT_EQ(ErrorOf([&] { agreement.SharedSecret(ours.PrivateKoef, TBytes(32)); }), sePointInfinitive);
   EXPECT_EQ(ErrorOf([&] { agreement.SharedSecret(ours.PrivateKoef, TBytes(31)); }), seWrongECPointFormat);
+  EXPECT_EQ(TKvECCryptographyX25519(phPure).MulPoint(TBytes(32), ours.PrivateKoef), TBytes(32));
 
   // RFC 8032, 7.1, test 2
   const TKvECCryptographyX25519 ed25519(phHash);

@@ -42,10 +42,14 @@ TBytes TKvECCryptographyX25519::CalcPublicPoint(const TBigInteger& privateKoef) 
   return ToBytes(preHashType_ == phPure ? X25519ScalarMult(koef, kX25519BasePoint) : Ed25519CalcPublicKey(koef));
 }
 
+TBytes TKvECCryptographyX25519::MulPoint(TByteView point, const TBigInteger& koef) const {
+  return ToBytes(X25519ScalarMult(PrivateBytes(koef), DecodePoint(point)));
+}
+
 TBytes TKvECCryptographyX25519::SharedSecret(const TBigInteger& privateKoef, TByteView peerPoint) const {
-  const TBytes32 secret = X25519ScalarMult(PrivateBytes(privateKoef), DecodePoint(peerPoint));
-  if (secret == TBytes32{}) throw EKvError(sePointInfinitive);
-  return ToBytes(secret);
+  TBytes secret = MulPoint(peerPoint, privateKoef);
+  if (EqualInConstantTime(secret, TBytes32{})) throw EKvError(sePointInfinitive);
+  return secret;
 }
 
 TBytes TKvECCryptographyX25519::SignHash(TByteView message, const TKvECData& key, TKvECSignatureFormat) const {

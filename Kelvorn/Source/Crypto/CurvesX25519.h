@@ -21,6 +21,8 @@ class TKvECCryptographyX25519 final : public TKvCustomECCryptography {
   TKvECData GenerateKeyPair(IKvRandom* random = nullptr) const override;
   // Fails with sePreHashTypeNotSupported for phCtx.
   TBytes CalcPublicPoint(const TBigInteger& privateKoef) const;
+  // The bare product: unlike SharedSecret it answers zeros for a point of small order.
+  TBytes MulPoint(TByteView point, const TBigInteger& koef) const;
   TBytes SharedSecret(const TBigInteger& privateKoef, TByteView peerPoint) const override;
   TBytes SignHash(TByteView message, const TKvECData& key, TKvECSignatureFormat format) const override;
   bool VerifyHash(TByteView message, TByteView signature, TByteView publicPoint,
