@@ -160,6 +160,29 @@ TEST_F(ProcedureCall, RunsForEachSetOfParameters) {
   EXPECT_EQ(std::vector(out, out + 3), (std::vector<SQLINTEGER>{2, 3, 4}));
 }
 
+TEST_F(ProcedureCall, FailsWhenAnOutputDoesNotFit) {
+  Create("PROCEDURE big(OUT n INT, OUT t TEXT) BEGIN IF @rows THEN SELECT 1; END IF; SET n = 1000, t = 't'; END");
+  signed char small[2];
+  SQLLEN lengths[2];
+  Bind(1, SQL_PARAM_OUTPUT, SQL_C_STINYINT, SQL_INTEGER, small, 0, lengths);
+  Bind(2, SQL_PARAM_OUTPUT_STREAM, SQL_C_CHAR, SQL_LONGVARCHAR, Text, 0, &TextLength);
+  EXPECT_EQ(FailureOf([&] { Statement.Execute("{call big(?, ?)}"); }), "22003") << "beside a stream";
+
+  SQLFreeStmt(Statement.Handle(), SQL_CLOSE);
+  Client.Run("SET @rows = 1");
+  Bind(2, SQL_PARAM_OUTPUT, SQL_C_CHAR, SQL_VARCHAR, Text, sizeof Text, &TextLength);
+  Statement.Execute("{call big(?, ?)}");
+  EXPECT_EQ(SQLMoreResults(Statement.Handle()), SQL_ERROR) << "behind a result";
+  EXPECT_EQ(Statement.State(), "22003");
+
+  Create("PROCEDURE counted(OUT n INT) SET n = 1000, @calls = IFNULL(@calls, 0) + 1");
+  SQLSetStmtAttr(Statement.Handle(), SQL_ATTR_PARAMSET_SIZE, reinterpret_cast<SQLPOINTER>(2), 0);
+  EXPECT_EQ(FailureOf([&] { Statement.Execute("{call counted(?)}"); }), "22003");
+  const TStatement calls(Client);
+  calls.Execute("SELECT @calls");
+  EXPECT_EQ(calls.Rows(), TTextRows{{"1"}}) << "no set runs after one has failed";
+}
+
 TEST_F(ProcedureCall, StreamsLongOutputs) {
   Create("PROCEDURE long_(OUT a LONGTEXT, OUT n INT, OUT b LONGTEXT) SET a = REPEAT('a', 3000), n = 7, b = 'b'");
   SQLLEN length = 0;

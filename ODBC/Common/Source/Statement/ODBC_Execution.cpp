@@ -89,7 +89,9 @@ SQLRETURN TODBCExecution::RunSets() {
     ++set_;
     if (SetCount() == 1 && statement_.OpenSmartFetch(batch_.Text())) batch_.Drop();
     if (!batch_.TakesMany()) SendBatch();
-    if (StandsAtOutputs()) StoreOutputs(set_ - 1);
+    if (!StandsAtOutputs()) continue;
+    StoreOutputs(set_ - 1);
+    if (statement_.Diagnostics().ReturnCode() == SQL_ERROR) return SQL_ERROR;
     if (statement_.State() == ssParamDataAvailable) return SQL_PARAM_DATA_AVAILABLE;
   }
   SendBatch();
@@ -157,6 +159,7 @@ SQLRETURN TODBCExecution::MoreResults() {
   if (!command_.NextResult()) return SQL_NO_DATA;
   if (StandsAtOutputs()) {
     StoreOutputs(set_ - 1);
+    if (statement_.Diagnostics().ReturnCode() == SQL_ERROR) return SQL_ERROR;
     return statement_.State() == ssParamDataAvailable ? SQL_PARAM_DATA_AVAILABLE : SQL_NO_DATA;
   }
   statement_.OpenResult();

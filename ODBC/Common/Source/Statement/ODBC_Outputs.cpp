@@ -41,7 +41,7 @@ void TODBCExecution::StoreOutputs(SQLULEN set) {
   if (worst != ssSuccess) MarkSets(set, set + 1, RowStatusOf(worst));
   stream_ = 0;
   statement_.SetState(ssParamDataAvailable);
-  if (!hasStreams) LeaveOutputs();
+  if (!hasStreams || IsError(worst)) LeaveOutputs();
 }
 
 void TODBCExecution::LeaveOutputs() {
