@@ -76,11 +76,12 @@ class Dialog : public Installation {
 
 TEST_F(Dialog, AsksForTheMissingPassword) {
   const TClient admin;
-  admin.Run("CREATE OR REPLACE USER prompted IDENTIFIED BY 'sé€ret;{'");
+  // Only keys of the keyboard: for others xdotool changes its map, and has put it back before a busy program reads it.
+  admin.Run("CREATE OR REPLACE USER prompted IDENTIFIED BY 'Se3ret;{'");
   const std::string locale = setlocale(LC_ALL, nullptr);
   setenv("LC_ALL", "C.UTF-8", 1);  // which a library that sets the locale would take up
   const auto user = User([] {
-    Type("sé€ret;{");
+    Type("Se3ret;{");
     Do("key Return");
   });
   const TConnected connected = Connect(WithoutPassword() + ";UID=prompted;Compress=True", SQL_DRIVER_COMPLETE);
