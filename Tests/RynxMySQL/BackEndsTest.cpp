@@ -6,9 +6,9 @@
 #include <csignal>
 #include <fstream>
 
-#include "Engine/MyRoutines.h"
 #include "Library/MySqlApiClient.h"
 #include "Protocol/MySqlParams.h"
+#include "Schema/MyRoutines.h"
 #include "Support/MessageOf.h"
 
 using namespace rynx;

@@ -1,7 +1,7 @@
 // Which types the columns of a result get.
 #include <gtest/gtest.h>
 
-#include "Engine/MyFieldDesc.h"
+#include "Columns/MyFieldDesc.h"
 
 using namespace rynx;
 

@@ -1,8 +1,8 @@
 // The tables of a result, and the fields that find its rows in them.
 #include <gtest/gtest.h>
 
-#include "Engine/MyColumnsInfo.h"
 #include "KeyedResult.h"
+#include "RecordSet/MyColumnsInfo.h"
 
 using namespace rynx;
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "Engine.h"
-#include "Engine/MySQLGenerator.h"
+#include "RecordSet/MySQLGenerator.h"
 
 struct TKeyedResult {
   TKeyedResult(TTestDatabase& database, std::string_view sql, const rynx::TKeySettings& settings = {})

@@ -1,4 +1,4 @@
-#include "Engine/MyMapRules.h"
+#include "Columns/MyMapRules.h"
 
 #include <gtest/gtest.h>
 

@@ -2,7 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "Engine.h"
-#include "Engine/MyMetaData.h"
+#include "Schema/MyMetaData.h"
 
 using namespace rynx;
 

@@ -4,7 +4,7 @@
 #include "Data/Blobs/CompressedBlob.h"
 #include "Data/Encryption.h"
 #include "Engine.h"
-#include "Engine/MyRoutines.h"
+#include "Schema/MyRoutines.h"
 #include "SQL/ParamList.h"
 #include "SQL/QueryEditing.h"
 

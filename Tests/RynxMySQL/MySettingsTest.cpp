@@ -3,7 +3,7 @@
 
 #include "Engine.h"
 #include "Engine/MyDialect.h"
-#include "Engine/MyRecordSet.h"
+#include "RecordSet/MyRecordSet.h"
 #include "SQL/ParamList.h"
 
 using namespace rynx;

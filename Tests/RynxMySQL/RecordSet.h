@@ -4,7 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "Engine.h"
-#include "Engine/MyRecordSet.h"
+#include "RecordSet/MyRecordSet.h"
 
 struct TRecordSetTest : testing::Test, TTestDatabase {
   using TTestDatabase::TTestDatabase;

@@ -2,7 +2,7 @@
 #include "RecordSet.h"
 
 #include "Data/FieldValue.h"
-#include "Engine/MyRoutines.h"
+#include "Schema/MyRoutines.h"
 #include "SQL/ParamList.h"
 #include "SQL/Properties.h"
 

@@ -2,7 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "Engine.h"
-#include "Engine/MyRoutines.h"
+#include "Schema/MyRoutines.h"
 
 using namespace rynx;
 

@@ -1,5 +1,5 @@
 // Values as servers write them.
-#include "Engine/MyRowReader.h"
+#include "Columns/MyRowReader.h"
 
 #include <gtest/gtest.h>
 

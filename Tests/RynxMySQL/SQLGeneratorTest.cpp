@@ -2,8 +2,8 @@
 #include <gtest/gtest.h>
 
 #include "Engine/MyBatch.h"
-#include "Engine/MyTableSQL.h"
 #include "KeyedResult.h"
+#include "RecordSet/MyTableSQL.h"
 
 using namespace rynx;
 

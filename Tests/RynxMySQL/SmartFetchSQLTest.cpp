@@ -1,5 +1,5 @@
 // Reading by keys gives what the query gives, or is refused.
-#include "Engine/MySmartFetchSQL.h"
+#include "RecordSet/MySmartFetchSQL.h"
 
 #include <gtest/gtest.h>
 

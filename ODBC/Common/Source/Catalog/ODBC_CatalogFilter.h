@@ -1,7 +1,7 @@
 // The arguments of the catalog functions as conditions of a query.
 #pragma once
 
-#include "Engine/MyCatalogQuery.h"
+#include "Schema/MyCatalogQuery.h"
 
 namespace odbc {
 

@@ -1,7 +1,7 @@
 // The columns that ODBC prescribes for the results of the catalog functions.
 #pragma once
 
-#include "Engine/MyCatalogQuery.h"
+#include "Schema/MyCatalogQuery.h"
 
 namespace odbc {
 

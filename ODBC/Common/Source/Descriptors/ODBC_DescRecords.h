@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-#include "Engine/MyFieldDesc.h"
+#include "Columns/MyFieldDesc.h"
 #include "Values/ODBC_TypeMap.h"
 
 namespace odbc {

@@ -1,8 +1,8 @@
 // Where the application stands in a result, and how it moves about.
 #pragma once
 
-#include "Engine/MyRecordSet.h"
 #include "Handles/ODBC_Errors.h"
+#include "RecordSet/MyRecordSet.h"
 #include "Statement/ODBC_Scroll.h"
 
 namespace odbc {

@@ -7,8 +7,8 @@
 
 #include "Base/Bytes.h"
 #include "Base/Text.h"
+#include "Columns/MyRowReader.h"
 #include "Convert/ConvertNumber.h"
-#include "Engine/MyRowReader.h"
 #include "Values/ODBC_Converters.h"
 #include "Values/ODBC_TypeMap.h"
 

@@ -3,12 +3,12 @@
 #include <algorithm>
 
 #include "Base/Text.h"
+#include "Columns/MyRowReader.h"
 #include "Convert/Numbers.h"
 #include "Convert/Source.h"
 #include "Convert/Store.h"
 #include "Data/DateTimeText.h"
 #include "Data/Numeric.h"
-#include "Engine/MyRowReader.h"
 
 namespace odbc {
 

@@ -4,8 +4,8 @@
 #include <string>
 #include <string_view>
 
+#include "Columns/MyFieldDesc.h"
 #include "Data/FormatSettings.h"
-#include "Engine/MyFieldDesc.h"
 #include "Protocol/MySqlApi.h"
 
 namespace odbc {

@@ -4,8 +4,8 @@
 #include <optional>
 #include <string_view>
 
-#include "Engine/MyCatalogQuery.h"
 #include "Handles/ODBC_Platform.h"
+#include "Schema/MyCatalogQuery.h"
 
 namespace odbc {
 

@@ -4,7 +4,7 @@
 #include <array>
 
 #include "Base/Errors.h"
-#include "Engine/MyTypeMap.h"
+#include "Columns/MyTypeMap.h"
 
 namespace odbc {
 namespace {

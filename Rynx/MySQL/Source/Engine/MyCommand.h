@@ -1,8 +1,8 @@
 // A statement's conversation with the server: its text goes out, its results come in one after the other.
 #pragma once
 
+#include "Columns/MyFieldDesc.h"
 #include "Engine/MyConnection.h"
-#include "Engine/MyFieldDesc.h"
 
 namespace rynx {
 

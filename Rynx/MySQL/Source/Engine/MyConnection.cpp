@@ -1,6 +1,6 @@
 #include "Engine/MyConnection.h"
 
-#include "Engine/MyRecordSet.h"
+#include "RecordSet/MyRecordSet.h"
 #include "SQL/StatementText.h"
 
 namespace rynx {

@@ -1,9 +1,9 @@
 // The engine's connection: one server session with its settings and its transaction.
 #pragma once
 
+#include "Columns/MyFieldDesc.h"
 #include "Engine/MyConnectionString.h"
 #include "Engine/MyEvents.h"
-#include "Engine/MyFieldDesc.h"
 #include "Engine/MyLink.h"
 #include "Engine/MyLiterals.h"
 #include "Engine/MyStatementRules.h"

@@ -1,0 +1,115 @@
+// How the rows of TMySQLRecordSet find their way back to their table.
+#include "RecordSet/MyColumnsInfo.h"
+#include "RecordSet/MyRecordSet.h"
+
+namespace rynx {
+
+TSQLParser TMySQLRecordSet::Query() const {
+  return TSQLParser(sql_, !connection_.NoBackslashEscapes());
+}
+
+const TKeyAndDataFields& TMySQLRecordSet::GetKeyAndDataFields() {
+  if (!keys_) TakeKeys(DetectKeyAndDataFields(sideCommand_, Options.Keys));
+  return *keys_;
+}
+
+TKeyAndDataFields TMySQLRecordSet::DetectKeyAndDataFields(TMySQLCommand& command, TKeySettings settings) {
+  RestoreActualNames(Query(), fields_);
+  settings.Database = connection_.DatabaseAt(database_);
+  return rynx::GetKeyAndDataFields(command, Query(), fields_, settings);
+}
+
+void TMySQLRecordSet::TakeKeys(TKeyAndDataFields keys) {
+  updater_.reset();
+  keys_ = std::move(keys);
+  if (data_ && !smartFetch_)
+    for (size_t recordNo = 1; recordNo <= data_->RecordCount() && GetTimestampField(); ++recordNo)
+      NoteTimestamps(GetRecord(data_->ItemAt(recordNo)));
+}
+
+void TMySQLRecordSet::NoteTimestamps(TRowValues row) {
+  for (TMyTableInfo& table : keys_->Tables.Items) table.NoteTimestamp(row);
+}
+
+std::optional<size_t> TMySQLRecordSet::GetTimestampField() {
+  const TMyTableInfo* const table = GetKeyAndDataFields().GetUpdatingTableInfo();
+  return table ? table->TimestampField : std::nullopt;
+}
+
+void TMySQLRecordSet::SetKeyFields(const std::string& names) {
+  Options.Keys.KeyFields = names;
+  updater_.reset();
+  keys_.reset();
+}
+
+void TMySQLRecordSet::SetUpdatingTable(const std::string& name) {
+  TKeySettings settings = Options.Keys;
+  settings.UpdatingTable = name;
+  if (isActive_) TakeKeys(DetectKeyAndDataFields(sideCommand_, settings));
+  Options.Keys = std::move(settings);
+}
+
+void TMySQLRecordSet::SetFieldsReadOnly() {
+  rynx::SetFieldsReadOnly(fields_, GetKeyAndDataFields(), Options.SetFieldsReadOnly);
+}
+
+TGeneratedSQL TMySQLRecordSet::GenerateSQL(_TStatementType kind, TItem item) {
+  CheckActive();
+  TKeyAndDataFields keys = GetKeyAndDataFields();
+  if (kind == _stRefresh && Options.FullRefresh) {
+    TKeySettings settings = Options.Keys;
+    settings.ForceUseAllFields = true;
+    keys = DetectKeyAndDataFields(sideCommand_, settings);
+  }
+  return rynx::GenerateSQL(kind, {fields_, keys, Query()}, item ? GetRecord(item) : TRowValues(), {},
+                           {.FullRefresh = Options.FullRefresh || Options.ReadOnly});
+}
+
+std::optional<int64_t> TMySQLRecordSet::Apply(_TStatementType kind, TItem& item, TNewValues values) {
+  if (!updater_)
+    updater_ = std::make_unique<TMyUpdater>(sideCommand_, TGeneratorSource{fields_, GetKeyAndDataFields(), Query()});
+  TRowValues old = kind == _stInsert ? TRowValues() : GetRecord(item);
+  if (kind != _stInsert && old.empty()) return std::nullopt;
+  connection_.StartTransaction();
+  if (kind != _stInsert && updater_->IsIncomplete(item)) {
+    TRecord whole = updater_->Complete(item, old);
+    if (!whole) return std::nullopt;
+    PutRecord(item, std::move(whole));
+    old = GetRecord(item);
+  }
+  values = updater_->Settle(old, values);
+  const std::optional<int64_t> affected =
+      updater_->Send(kind, old, encryption_ ? encryption_->EncryptValues(values) : values);
+  if (affected && kind == _stDelete) RemoveRecord(item);
+  // A row that was not found must not take a new key: that might be another's.
+  if (affected.value_or(0) == 0) return affected;
+  if (kind == _stUpdate) PutRecord(item, updater_->ChangedRecord(old, values));
+  if (kind == _stUpdate && encryption_) encryption_->NoteEncrypted(item, values);
+  if (kind == _stInsert && data_) {
+    item = data_->AppendRecord(updater_->ChangedRecord({}, values));
+    if (smartFetch_) data_->SetUpdateStatus(item, isAppended);
+  }
+  if (kind == _stUpdate || (kind == _stInsert && data_)) updater_->NoteServerValues(kind, item, values);
+  return affected;
+}
+
+void TMySQLRecordSet::PutRecord(TItem item, TRecord record) {
+  valuesItem_ = 0;
+  if (data_) {
+    data_->UpdateRecord(item, std::move(record));
+    if (smartFetch_) data_->SetUpdateStatus(item, isUpdated);
+    return;
+  }
+  // The last row read may be one that was not kept.
+  kept_.resize(std::max<size_t>(kept_.size(), item - firstKept_ + 1));
+  kept_[item - firstKept_] = std::move(record);
+}
+
+void TMySQLRecordSet::RemoveRecord(TItem item) {
+  if (!data_) return PutRecord(item, {});
+  const size_t recordNo = data_->RecordNoOf(item);
+  data_->DeleteRecord(item);
+  if (OnDataChanged) OnDataChanged(recordNo);
+}
+
+}  // namespace rynx

@@ -1,0 +1,194 @@
+#include "RecordSet/MyRecordSetUpdater.h"
+
+#include <algorithm>
+#include <charconv>
+#include <numeric>
+
+#include "Base/Errors.h"
+#include "Columns/MyRowReader.h"
+#include "Data/FieldValue.h"
+#include "SQL/QueryText.h"
+
+namespace rynx {
+namespace {
+
+using TText = std::optional<std::string>;
+
+// A value as the server would send it for the field.
+struct TAsStored {
+  const TMySQLFieldDesc& Field;
+
+  TText operator()(std::monostate) const { return std::nullopt; }
+  TText operator()(TTextValue text) const { return Bytes(text.Text); }
+  TText operator()(TBytesValue bytes) const { return Bytes(bytes.Bytes); }
+  TText operator()(TDecimalValue decimal) const { return Write(decimal.Digits); }
+  template <std::integral T>
+  TText operator()(const T& number) const {
+    if (Field.DBType != dbBit) return Write(number);
+    std::string bits(sizeof(uint64_t), '\0');
+    kelvorn::StoreBigEndian<uint64_t>(bits.data(), number);
+    return bits.substr(bits.size() - std::clamp<size_t>((Field.Length + 7) / 8, 1, bits.size()));
+  }
+  TText operator()(double number) const {
+    if (Field.DBType != dbFloat) return Write(number);
+    constexpr int kDigits = 6;
+    char text[32];
+    return Write(
+        ReadFloat({text, std::to_chars(text, std::end(text), number, std::chars_format::general, kDigits).ptr}));
+  }
+  TText operator()(const auto& value) const { return Write(value); }
+
+  // The column's own type decides, not the one that its values are handed out in.
+  TText Write(const Variant& value) const {
+    const TDBTypeInfo* const type = FindTypeInfo(Field.DBType);
+    TFieldDesc column;
+    column.DataType = type ? type->DataType : Field.DataType;
+    column.Scale = Field.Scale;
+    if (Field.DBType == dbDecimal) {
+      column.DataType = dtFMTBCD;  // has room for more digits
+      column.Length = Field.Length;
+    }
+    try {
+      return PutFieldAsVariant(column, value);
+    } catch (const kelvorn::EConvertError&) {
+      return AsTypedValue(value).second;  // the server has taken it, by rules more lenient than ours
+    }
+  }
+  std::string Bytes(std::string_view value) const {
+    std::string bytes(value);
+    if (Field.DBType == dbChar) bytes.erase(bytes.find_last_not_of(' ') + 1);
+    if (Field.DBType == dbBinary && bytes.size() < Field.Length) bytes.resize(Field.Length);
+    return bytes;
+  }
+};
+
+void CutFraction(TParamValue& value, const TMySQLFieldDesc& field) {
+  auto* const moment = std::get_if<TSQLTimeStamp>(&value);
+  if (!moment || (field.DBType != dbDatetime && field.DBType != dbTimestamp)) return;
+  uint32_t unit = 1'000'000'000;
+  for (int digit = 0; digit < field.Scale; ++digit) unit /= 10;
+  moment->Fractions -= moment->Fractions % unit;
+}
+
+}  // namespace
+
+TMyUpdater::TMyUpdater(TMySQLCommand& command, TGeneratorSource source)
+    : command_(command),
+      batch_(command),
+      source_(source),
+      combinesRows_(CombinesRows(TQueryClauses(source.Query))),
+      firstOfColumn_(source.Fields.size()) {
+  std::iota(firstOfColumn_.begin(), firstOfColumn_.end(), 0);
+  for (const size_t i : source.Keys.Data)
+    firstOfColumn_[i] = *std::ranges::find_if(source.Keys.Data, [&](size_t other) {
+      return kelvorn::EqualsNoCase(source.Fields[other].ActualName, source.Fields[i].ActualName);
+    });
+}
+
+TNewValues TMyUpdater::Settle(TRowValues old, TNewValues values) {
+  settled_.assign(values.empty() ? 0 : source_.Fields.size(), std::nullopt);
+  for (const size_t i : source_.Keys.Data) {
+    if (i >= values.size() || !values[i]) continue;
+    const TMySQLFieldDesc& field = source_.Fields[i];
+    const auto isChanged = [&] {
+      const TText text = std::visit(TAsStored{field}, *values[i]);
+      return old.empty() || old[i].IsNull() ? text.has_value() : text != old[i].Text();
+    };
+    std::optional<TParamValue>& value = settled_[firstOfColumn_[i]];
+    if (!value || isChanged()) CutFraction(value.emplace(*values[i]), field);
+  }
+  return settled_;
+}
+
+std::optional<int64_t> TMyUpdater::Send(_TStatementType kind, TRowValues old, TNewValues values) {
+  if (kind != _stInsert && !IsRowOfTable(old)) return std::nullopt;
+  const bool isRepeated = Generate(kind, old, values);
+  if (generated_.Text.empty()) return std::nullopt;
+  // Preparing costs a round trip, which a single row would not win back.
+  batch_.Start(1, isRepeated && !generated_.Params.empty());
+  batch_.Add(ParamValues(generated_, source_.Fields, old, values));
+  batch_.Send();
+  return command_.RowsAffected();
+}
+
+// The values of a group, or the NULLs that an outer join has filled in, would find rows that the result does not
+// show.
+bool TMyUpdater::IsRowOfTable(TRowValues row) const {
+  const TKeyAndDataFields& keys = source_.Keys;
+  if (!keys.Keys.empty()) return true;
+  const auto isNull = [row](size_t i) { return row[i].IsNull(); };
+  return !combinesRows_ && !(keys.Tables.IsJoin && std::ranges::all_of(keys.Data, isNull));
+}
+
+bool TMyUpdater::Generate(_TStatementType kind, TRowValues old, TNewValues values) {
+  std::string shape(1, static_cast<char>(kind));
+  for (const TWireValue& value : old) shape += value.IsNull() ? 'n' : 'v';
+  for (const auto& value : values) shape += value ? 's' : '-';
+  if (shape == shape_) return true;
+
+  generated_ = GenerateSQL(kind, source_, old, values);
+  const TSQLParser parser(generated_.Text);
+  batch_.SetSQL(parser, ScanStatement(parser));
+  shape_ = std::move(shape);
+  return false;
+}
+
+TRecord TMyUpdater::ChangedRecord(TRowValues old, TNewValues values) const {
+  const TMySQLFieldDescs& fields = source_.Fields;
+  std::vector<TText> texts(fields.size());
+  std::vector<TWireValue> row(old.begin(), old.end());
+  row.resize(fields.size());
+  for (const size_t i : source_.Keys.Data)
+    if (i < values.size() && values[i]) row[i] = texts[i] = std::visit(TAsStored{fields[i]}, *values[i]);
+
+  const std::optional<size_t> identity = source_.Keys.Identity;
+  if (old.empty() && identity && command_.InsertId() != 0 && texts[*identity].value_or("0") == "0")
+    row[*identity] = texts[*identity] = std::to_string(command_.InsertId());
+  for (const size_t i : source_.Keys.Data) row[i] = row[firstOfColumn_[i]];
+  return TRecord(row);
+}
+
+void TMyUpdater::NoteServerValues(_TStatementType kind, TItem item, TNewValues values) {
+  const TKeyAndDataFields& keys = source_.Keys;
+  const auto isUnknown = [&](size_t i) {
+    const size_t first = firstOfColumn_[i];
+    const TMySQLFieldDesc& field = source_.Fields[i];
+    if (kind == _stInsert && first == keys.Identity && command_.InsertId() != 0) return false;
+    if (first < values.size() && values[first])
+      return !field.Nullable && std::holds_alternative<std::monostate>(*values[first]);
+    return kind == _stInsert || field.IsCurrentTimestamp;
+  };
+  if (!keys.Keys.empty() && std::ranges::none_of(keys.Keys, isUnknown)) return;
+  for (const size_t i : keys.Data)
+    if (isUnknown(i) && (CanBeCompared(source_.Fields[i]) || std::ranges::count(keys.Keys, i) > 0))
+      unknown_[item].push_back(i);
+}
+
+TRecord TMyUpdater::Complete(TItem item, TRowValues row) {
+  TKeyAndDataFields search = source_.Keys;
+  search.Keys = std::exchange(search.Data, unknown_.at(item));
+  std::erase_if(search.Keys, [&](size_t i) {
+    return !CanBeCompared(source_.Fields[i]) || std::ranges::count(search.Data, i) > 0;
+  });
+  if (search.Keys.empty()) return {};
+  TGeneratedSQL refresh = GenerateSQL(_stRefresh, {source_.Fields, search}, row, {});
+  const TSQLParser parser(refresh.Text += " LIMIT 2");
+  TMyBatch batch(command_);
+  batch.SetSQL(parser, ScanStatement(parser));
+  batch.Start(1, false);
+  batch.Add(ParamValues(refresh, source_.Fields, row, {}));
+  batch.Send();
+
+  TRecord found;
+  if (command_.HasResult() && command_.Fetch()) {
+    std::vector<TWireValue> whole(row.begin(), row.end());
+    for (size_t i = 0; i < search.Data.size(); ++i) whole[search.Data[i]] = command_.Row()[i];
+    found = TRecord(whole);
+    if (command_.Fetch()) found = {};
+  }
+  command_.Close();
+  if (found) unknown_.erase(item);
+  return found;
+}
+
+}  // namespace rynx
