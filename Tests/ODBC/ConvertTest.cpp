@@ -61,17 +61,14 @@ TEST(ODBCConverters, KnowWhichTypesConvertToWhich) {
 TEST(ODBCConverters, LeaveTheDigitsOfDecimalsOpen) {
   const struct {
     TDataType source, dest;
-    TCalcSizeFunc calculator;
-  } cases[] = {{dtNumeric, dtBCD, TSizeConverters::Size0},
-               {dtFMTBCD, dtDecimal, TSizeConverters::Size0},
-               {dtIntervalDay, dtFMTBCD, TSizeConverters::Size0},
-               {dtBit, dtBCD, TSizeConverters::Size0},
-               {dtBCD, dtBit, nullptr},
-               {dtNumeric, dtAStr, nullptr}};
+    bool open;
+  } cases[] = {{dtNumeric, dtBCD, true}, {dtFMTBCD, dtDecimal, true}, {dtIntervalDay, dtFMTBCD, true},
+               {dtBit, dtBCD, true},     {dtBCD, dtBit, false},       {dtNumeric, dtAStr, false}};
   for (const auto& c : cases) {
     const TOnDemandConverter& converter = *odbc::Converters().DetectOnDemandConverter(c.source, c.dest);
-    EXPECT_EQ(converter.CalcLength, c.calculator) << int(c.source) << " " << int(c.dest);
-    EXPECT_EQ(converter.CalcScale, c.calculator) << int(c.source) << " " << int(c.dest);
+    for (const TCalcSizeFunc calculate : {converter.CalcLength, converter.CalcScale})
+      EXPECT_EQ(calculate ? std::optional(calculate(12)) : std::nullopt, c.open ? std::optional(0) : std::nullopt)
+          << int(c.source) << " " << int(c.dest);
   }
 }
 

@@ -59,6 +59,7 @@ TEST_F(DataSource, PromptNeedsTheSetupLibrary) {
     ShowLoginPrompt(this, "");
     FAIL();
   } catch (const EODBCError& error) {
-    EXPECT_EQ(error.Message(), "DataSourceTest can't be loaded");
+    // It is named after the library that holds our base layer, which is not the driver here.
+    EXPECT_EQ(error.Message(), "libSharedKelvornSetup.so can't be loaded");
   }
 }
