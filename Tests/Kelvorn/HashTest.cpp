@@ -7,6 +7,7 @@
 #include <numeric>
 
 #include "Base/Errors.h"
+#include "Crypto/ByteHelpers.h"
 #include "Crypto/HMAC.h"
 #include "OldAlgorithms.h"
 
@@ -118,6 +119,9 @@ TEST(Hash, Blake2bTakesSizesAndKeys) {
         EXPECT_EQ(hash.ComputeHash(message), peer.Blake2b(hashSize, TByteView(key).first(keySize), message))
             << hashSize << " bytes, key " << keySize << ", message " << size;
       }
+  hash.InitSize(32);
+  EXPECT_EQ(hash.ComputeHash(text).size(), 32u);
+  EXPECT_EQ(hash.HashSize(), 64u);
   EXPECT_THROW(hash.InitSize(0), EKvError);
   EXPECT_THROW(hash.InitSize(65), EKvError);
   EXPECT_THROW(hash.SetKey(Counting(65)), EKvError);
@@ -145,6 +149,21 @@ TEST(Hash, InitializeForgetsTheMessageBegun) {
   EXPECT_EQ(hash.ComputeHash(AsBytes("abc")), TBytes(expected.begin(), expected.end()));
 }
 
+TEST(Hash, PassesDataOnAndKeepsTheLastDigest) {
+  const TBytes text = Counting(100), expected = TPeer().Digest("SHA256", text);
+  THash_SHA2_256 hash;
+  TBytes passed(60);
+  EXPECT_THROW(hash.TransformBlock(text, passed), EKvError);
+  EXPECT_EQ(hash.TransformBlock(TByteView(text).first(60), passed), 60u);
+  EXPECT_EQ(passed, Counting(60));
+  EXPECT_TRUE(hash.Hash().empty());
+  EXPECT_EQ(hash.TransformFinalBlock(TByteView(text).subspan(60)), expected);
+
+  hash.Initialize();
+  hash.TransformBlock(text);
+  EXPECT_EQ(ToBytes(hash.Hash()), expected);
+}
+
 TEST(Hmac, AgreesWithThePeerForKeysAroundABlock) {
   const TPeer peer;
   const TBytes message = Counting(200);
@@ -158,6 +177,31 @@ TEST(Hmac, AgreesWithThePeerForKeysAroundABlock) {
     }
 }
 
+TEST(Hmac, ForgetsWhatItsHashWasFed) {
+  const TBytes key = Counting(100);
+  auto used = Make<THash_SHA1>();
+  used->UpdateHash(AsBytes("left behind"));
+  EXPECT_EQ(THMAC(std::move(used), key).ComputeHash(key), TPeer().Hmac("SHA1", key, key));
+}
+
 TEST(Hmac, NeedsAHash) {
   EXPECT_THROW(THMAC(nullptr, {}), EKvError);
+}
+
+TEST(ByteHelpers, MixBits) {
+  TBytes bytes = {0, 1, 255, 128};
+  EXPECT_EQ(LCGMixBuffer(7, bytes), 4217271619u);
+  EXPECT_EQ(bytes, (TBytes{56, 222, 104, 251}));
+  EXPECT_EQ(LCGMixBuffer(7, {}), 7u);
+  EXPECT_EQ(ReverseNibble(1), 8);
+  EXPECT_EQ(ReverseNibble(3), 12);
+  EXPECT_EQ(ReverseNibble(12), 3);
+}
+
+TEST(ByteHelpers, CompareTheSecondBlockWithTheFirst) {
+  const uint8_t low[] = {7, 1, 255}, high[] = {7, 200, 0};
+  EXPECT_EQ(MemCompare(low, high, 3), 199);
+  EXPECT_EQ(MemCompare(high, low, 3), -199);
+  EXPECT_EQ(MemCompare(low, high, 1), 0);
+  EXPECT_EQ(MemCompare(nullptr, nullptr, 0), 0);
 }

@@ -8,7 +8,6 @@
 #include <sstream>
 #include <thread>
 
-#include "Crypto/BitMixing.h"
 #include "Crypto/SeededRandom.h"
 #include "ErrorOf.h"
 
@@ -89,14 +88,4 @@ TEST(Random, GivesNoTwoThreadsTheSameBytes) {
 TEST(Random, TakesNoUnreadableStreamForAnEmptySeed) {
   std::istream unreadable(nullptr);
   EXPECT_EQ(ErrorOf([&] { TKvRandomLFSR().Randomize(unreadable); }), seStreamReadError);
-}
-
-TEST(BitMixing, GivesKnownValues) {
-  TBytes bytes = {0, 1, 255, 128};
-  EXPECT_EQ(LCGMixBuffer(7, bytes), 4217271619u);
-  EXPECT_EQ(bytes, (TBytes{56, 222, 104, 251}));
-  EXPECT_EQ(LCGMixBuffer(7, {}), 7u);
-  EXPECT_EQ(ReverseNibble(1), 8);
-  EXPECT_EQ(ReverseNibble(3), 12);
-  EXPECT_EQ(ReverseNibble(12), 3);
 }

@@ -13,6 +13,7 @@ THMAC::THMAC(std::unique_ptr<THashAlgorithm> hash, TByteView key)
   if (!hash_) throw EKvError(seInvalidInputArgs);
   key_.resize(BlockSize());
   if (key.size() > BlockSize()) {
+    hash_->Initialize();
     hash_->UpdateHash(key);
     hash_->FinishHash(key_.data());
   } else {
@@ -26,11 +27,12 @@ void THMAC::Initialize() {
   FeedKey(0x36);
 }
 
-void THMAC::Finish(uint8_t* digest) {
+size_t THMAC::Finish(uint8_t* digest) {
   hash_->FinishHash(digest);
   FeedKey(0x5c);
-  hash_->UpdateHash({digest, HashSize()});
+  hash_->UpdateHash(hash_->Hash());
   hash_->FinishHash(digest);
+  return hash_->Hash().size();
 }
 
 void THMAC::FeedKey(uint8_t pad) {

@@ -16,7 +16,7 @@ class THMAC final : public THashAlgorithm {
   void UpdateHash(TByteView data) override { hash_->UpdateHash(data); }
 
  private:
-  void Finish(uint8_t* digest) override;
+  size_t Finish(uint8_t* digest) override;
   // Feeds the key, each byte changed by `pad`.
   void FeedKey(uint8_t pad);
 

@@ -2,22 +2,32 @@
 
 #include <algorithm>
 
+#include "Crypto/ByteHelpers.h"
+
 namespace kelvorn {
 
-void THashAlgorithm::FinishHash(uint8_t* digest) {
-  Finish(digest);
+TByteView THashAlgorithm::EndMessage() {
+  lastDigestSize_ = Finish(lastDigest_.data());
   Initialize();
+  return Hash();
+}
+
+void THashAlgorithm::FinishHash(uint8_t* digest) {
+  std::ranges::copy(EndMessage(), digest);
 }
 
 TBytes THashAlgorithm::FinishHash() {
-  TBytes digest(hashSize_);
-  FinishHash(digest.data());
-  return digest;
+  return ToBytes(EndMessage());
 }
 
 TBytes THashAlgorithm::ComputeHash(TByteView message) {
   UpdateHash(message);
   return FinishHash();
+}
+
+size_t THashAlgorithm::TransformBlock(TByteView data, std::span<uint8_t> output) {
+  UpdateHash(CopyBlock(data, output));
+  return data.size();
 }
 
 void TBlockHash::Initialize() {

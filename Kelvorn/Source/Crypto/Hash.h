@@ -19,25 +19,32 @@ class THashAlgorithm {
   virtual void Initialize() = 0;
   virtual void UpdateHash(TByteView data) = 0;
 
-  // Ends the message and begins the next one. The digest has HashSize() bytes.
+  // Ends the message and begins the next one. The digest needs room for HashSize() bytes.
   void FinishHash(uint8_t* digest);
   TBytes FinishHash();
 
   TBytes ComputeHash(TByteView message);
+  // The digest of the last message that was ended; empty before the first.
+  TByteView Hash() const { return {lastDigest_.data(), lastDigestSize_}; }
 
   // The same steps under the names that ciphers have for theirs.
   void TransformBlock(TByteView data) { UpdateHash(data); }
+  // Also passes the data on to `output`, and answers their size.
+  size_t TransformBlock(TByteView data, std::span<uint8_t> output);
   TBytes TransformFinalBlock(TByteView data) { return ComputeHash(data); }
 
  protected:
   THashAlgorithm(size_t hashSize, size_t blockSize) : hashSize_(hashSize), blockSize_(blockSize) {}
 
-  virtual void Finish(uint8_t* digest) = 0;
-
-  size_t hashSize_;
+  // Answers the size of the digest.
+  virtual size_t Finish(uint8_t* digest) = 0;
 
  private:
-  size_t blockSize_;
+  TByteView EndMessage();
+
+  size_t hashSize_, blockSize_;
+  TSecret<std::array<uint8_t, 64>> lastDigest_{};
+  size_t lastDigestSize_ = 0;
 };
 using IHashTransform = THashAlgorithm;
 
@@ -92,7 +99,7 @@ class TWordHash : public TBlockHash {
     for (; count > 0; --count, blocks += BlockSize()) compress_(state_, blocks);
   }
 
-  void Finish(uint8_t* digest) final {
+  size_t Finish(uint8_t* digest) final {
     constexpr size_t kLengthSize = 2 * sizeof(TWord);
     uint8_t tail[16 * sizeof(TWord) + kLengthSize] = {0x80};
     const size_t padding = BlockSize() - (messageSize_ + kLengthSize) % BlockSize();
@@ -107,6 +114,7 @@ class TWordHash : public TBlockHash {
     if (order_ == std::endian::big)
       for (TWord& word : state_) word = SwapBytes(word);
     std::memcpy(digest, state_.data(), kSize);
+    return kSize;
   }
 
   const TState& start_;
@@ -150,7 +158,7 @@ class THash_MD2 final : public TBlockHash {
 
  private:
   void Compress(const uint8_t* blocks, size_t count) override;
-  void Finish(uint8_t* digest) override;
+  size_t Finish(uint8_t* digest) override;
 
   std::array<uint8_t, 16> state_, checksum_;
 };
@@ -162,17 +170,18 @@ class THash_Blake2b final : public TBlockHash {
   THash_Blake2b();
   void Initialize() override;
 
-  // Begins a message whose digest, and those after it, have 1 to 64 bytes.
+  // Begins a message whose digest, and those after it, have 1 to 64 bytes. HashSize() stays the largest size.
   void InitSize(size_t hashSize);
   // Makes the message that has just begun a keyed one. Keys have at most 64 bytes and serve a single message.
   void SetKey(TByteView key);
 
  private:
   void Compress(const uint8_t* blocks, size_t count) override;
-  void Finish(uint8_t* digest) override;
+  size_t Finish(uint8_t* digest) override;
   void Mix(const uint8_t* block, size_t used, bool last);
 
   std::array<uint64_t, 8> state_;
+  size_t digestSize_ = kHashSize;
   uint64_t mixed_ = 0;  // bytes of the message that are in the state
 };
 

@@ -28,13 +28,13 @@ THash_Blake2b::THash_Blake2b() : TBlockHash(kHashSize, 128) {
 void THash_Blake2b::Initialize() {
   TBlockHash::Initialize();
   state_ = kStart;
-  state_[0] ^= 0x01010000 ^ hashSize_;
+  state_[0] ^= 0x01010000 ^ digestSize_;
   mixed_ = 0;
 }
 
 void THash_Blake2b::InitSize(size_t hashSize) {
   if (hashSize < 1 || hashSize > kHashSize) throw EKvError(seInvalidInputArgs);
-  hashSize_ = hashSize;
+  digestSize_ = hashSize;
   Initialize();
 }
 
@@ -50,10 +50,11 @@ void THash_Blake2b::Compress(const uint8_t* blocks, size_t count) {
   for (; count > 0; --count, blocks += BlockSize()) Mix(blocks, BlockSize(), false);
 }
 
-void THash_Blake2b::Finish(uint8_t* digest) {
+size_t THash_Blake2b::Finish(uint8_t* digest) {
   std::fill(buffer_.begin() + buffered_, buffer_.end(), 0);
   Mix(buffer_.data(), buffered_, true);
-  std::memcpy(digest, state_.data(), hashSize_);
+  std::memcpy(digest, state_.data(), digestSize_);
+  return digestSize_;
 }
 
 void THash_Blake2b::Mix(const uint8_t* block, size_t used, bool last) {

@@ -53,13 +53,14 @@ void THash_MD2::Compress(const uint8_t* blocks, size_t count) {
   }
 }
 
-void THash_MD2::Finish(uint8_t* digest) {
+size_t THash_MD2::Finish(uint8_t* digest) {
   const uint8_t missing = 16 - messageSize_ % 16;
   UpdateHash(TBytes(missing, missing));
   Compress(buffer_.data(), 1);
   const auto checksum = checksum_;
   Compress(checksum.data(), 1);
   std::copy(state_.begin(), state_.end(), digest);
+  return kHashSize;
 }
 
 }  // namespace kelvorn
