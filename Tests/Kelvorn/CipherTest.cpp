@@ -11,6 +11,7 @@
 #include "Crypto/Ciphers.h"
 #include "Crypto/Random.h"
 #include "OldAlgorithms.h"
+#include "Support/MessageOf.h"
 
 using namespace kelvorn;
 
@@ -135,12 +136,17 @@ TEST_F(Cipher, Chacha20IsAKeystream) {
   cipher.SetIV(iv);
   iv.insert(iv.begin(), 4, 0);  // where the peer counts
   EXPECT_EQ(Encoded(cipher, text), PeerEncrypt("ChaCha20", key, iv, text));
+
+  cipher.SetIV(TBytes(12));
+  iv.assign(16, 0);
+  iv[0] = 4;  // blocks begun so far
+  EXPECT_EQ(Encoded(cipher, text), PeerEncrypt("ChaCha20", key, iv, text)) << "a nonce leaves the counter alone";
 }
 
 TEST_F(Cipher, MakesKeysAndVectors) {
   for (const auto& c : kCases) {
     const auto cipher = c.Create(), other = c.Create();
-    EXPECT_EQ(cipher->KeySize(), cipher->LegalKeySizes().MaxSize);
+    EXPECT_EQ(cipher->KeySize() * 8, cipher->LegalKeySizes().MaxSize);
     EXPECT_FALSE(cipher->Initialized());
     cipher->SetKey(TBytes(c.KeySize));
     EXPECT_TRUE(cipher->Initialized());
@@ -229,11 +235,16 @@ TEST_F(Cipher, AuthenticatesLikeThePeer) {
           cipher->SetKey(key);
           cipher->SetIV(iv);
           cipher->SetAAD(aad);
+          cipher->EncodeBuffer({});  // an earlier message leaves nothing behind
+          cipher->SetIV(iv);
           TAEADTag tag;
           const TBytes encrypted = Encoded(*cipher, text);
           ASSERT_EQ(encrypted, PeerEncrypt(c.PeerName, key, iv, text, aad, &tag)) << c.PeerName << " " << size;
           ASSERT_EQ(cipher->AEADTag(), tag) << c.PeerName << " " << ivSize << " " << aadSize << " " << size;
 
+          cipher->ClearIV();
+          EXPECT_EQ(cipher->AEADTag(), TAEADTag{});
+          EXPECT_EQ(cipher->AAD(), aad);
           cipher->SetIV(iv);
           cipher->SetReceivedTag(tag);
           EXPECT_EQ(Decoded(*cipher, encrypted), text);
@@ -279,35 +290,33 @@ TEST_F(Cipher, Rc2KeepsItsEffectiveKeySize) {
   set.SetEffectiveKeySize(63);
   set.SetKey(TBytes(8));
   EXPECT_EQ(BytesToHex(Encoded(set, TBytes(8))), "ebb773f993278eff");
+  set.SetEffectiveKeySize(0);
+  set.SetKey(key);
+  EXPECT_EQ(set.EffectiveKeySize(), 128);
   EXPECT_THROW(set.SetEffectiveKeySize(1025), EKvError);
 }
 
 TEST_F(Cipher, ChecksWhatItIsGiven) {
-  const auto message = [](auto action) -> std::string {
-    try {
-      action();
-    } catch (const Exception& error) {
-      return error.Message();
-    }
-    return "";
-  };
   TCipher_Rijndael aes;
   TBytes data(20);
-  EXPECT_EQ(message([&] { aes.EncodeBuffer(data); }), "TCipher_Rijndael is not initialized. Set Key first");
-  EXPECT_EQ(message([&] { aes.SetKey(TBytes(20)); }),
+  EXPECT_EQ(MessageOf([&] { aes.EncodeBuffer(data); }), "TCipher_Rijndael is not initialized. Set Key first");
+  EXPECT_EQ(MessageOf([&] { aes.SetKey(TBytes(20)); }),
             "Length from Encryption key is invalid.\r\nKeysize for TCipher_Rijndael must be 16-32 bytes");
   aes.SetKey(TBytes(24));
-  EXPECT_EQ(message([&] { aes.SetIV({}); }), "Invalid Initialization Vector");
-  EXPECT_EQ(message([&] { aes.SetIV(TBytes(17)); }), "Invalid Initialization Vector");
-  EXPECT_EQ(message([&] { aes.AEADTag(); }), "GCM mode must be used");
+  EXPECT_EQ(MessageOf([&] { aes.SetIV({}); }), "Invalid Initialization Vector");
+  EXPECT_EQ(MessageOf([&] { aes.SetIV(TBytes(17)); }), "Invalid Initialization Vector");
+  EXPECT_EQ(MessageOf([&] { aes.AEADTag(); }), "GCM mode must be used");
   aes.SetMode(cmECB);
   EXPECT_THROW(aes.EncodeBuffer(data), EKvError) << "a part of a block could not be decrypted";
 
   TCipher_Blowfish blowfish;
-  EXPECT_EQ(message([&] { blowfish.SetMode(cmGCM); }),
+  EXPECT_EQ(MessageOf([&] { blowfish.SetMode(cmGCM); }),
             "GCM supports only symmetric block ciphers whose block size is 128 bits");
   TCipher_1DES des;
-  EXPECT_FALSE(des.ValidKeySize(16));
+  for (size_t bits = 0; bits < 400; ++bits) {
+    EXPECT_EQ(aes.ValidKeySize(bits), bits == 128 || bits == 192 || bits == 256) << bits;
+    EXPECT_EQ(des.ValidKeySize(bits), bits == 64) << bits;
+  }
 }
 
 // bcrypt, as the password "U*U" and the salt "CCCCCCCCCCCCCCCCCCCCC." make it in 32 rounds.
@@ -316,6 +325,7 @@ TEST_F(Cipher, BlowfishTakesKeysTheCostlyWay) {
   cipher.SetMode(cmECB);
   const TBytes key = HexToBytes("552a5500"), salt = HexToBytes("10410410410410410410410410410410");
   EXPECT_THROW(cipher.InitEx(key, TByteView(salt).first(6)), Exception);
+  EXPECT_THROW(cipher.InitEx(key), Exception) << "there is nothing to mix the key into";
   cipher.InitEx(key, salt);
   for (int i = 0; i < 32; ++i) {
     cipher.InitEx(key);
@@ -331,6 +341,34 @@ TEST_F(Cipher, BlowfishTakesKeysTheCostlyWay) {
   swapWords();
   data.pop_back();
   EXPECT_EQ(BytesToHex(data), "1bb69143f9a8d304c8d23d99ab049a77a68e2ccc744206");
+}
+
+TEST_F(Cipher, BlowfishBeginsWithAnEncryptedVectorAfterASalt) {
+  TCipher_BlowfishLE cipher;
+  cipher.InitEx(AsBytes("key"), AsBytes("salt"));
+  const TBytes chained = Encoded(cipher, TBytes(8));
+  cipher.SetMode(cmECB);
+  EXPECT_EQ(chained, Encoded(cipher, Encoded(cipher, TBytes(8))));
+}
+
+TEST_F(Cipher, WritesToAnotherBufferAndNeverPads) {
+  TCipher_Rijndael cipher;
+  EXPECT_EQ(cipher.Padding(), TPaddingMode::pmNone);
+  cipher.SetPadding(TPaddingMode::pmPKCS7);
+  EXPECT_EQ(cipher.Padding(), TPaddingMode::pmPKCS7);
+  cipher.SetMode(cmECB);
+  const TBytes key = TKvRandom::Random(16), text = TKvRandom::Random(32);
+  const TBytes encrypted = PeerEncrypt("AES-128-ECB", key, {}, text);
+  cipher.SetKey(key);
+
+  TBytes room(48), out(32);
+  cipher.EncodeBuffer(text, room);
+  EXPECT_EQ(BytesToHex(room), BytesToHex(encrypted) + std::string(32, '0'));
+  cipher.DecodeBuffer(TByteView(room).first(32), std::span(room).subspan(16));
+  EXPECT_EQ(ToBytes(TByteView(room).subspan(16)), text) << "the buffers may overlap";
+  EXPECT_EQ(cipher.CreateEncryptor().TransformBlock(text, out), 32u);
+  EXPECT_EQ(out, encrypted);
+  EXPECT_THROW(cipher.EncodeBuffer(room, out), EKvError);
 }
 
 TEST_F(Cipher, TransformsInEitherDirection) {

@@ -3,15 +3,11 @@
 #include <algorithm>
 
 #include "Base/Errors.h"
+#include "Crypto/ByteHelpers.h"
 #include "Crypto/Random.h"
 
 namespace kelvorn {
 namespace {
-
-void XorBytes(uint8_t* to, const uint8_t* from, size_t count) {
-  for (; count >= 8; count -= 8, to += 8, from += 8) Store<uint64_t>(to, Load<uint64_t>(to) ^ Load<uint64_t>(from));
-  for (size_t i = 0; i < count; ++i) to[i] ^= from[i];
-}
 
 // The block of sizes that ends a message in GCM.
 std::array<uint8_t, 16> BitCounts(uint64_t first, uint64_t second) {
@@ -23,9 +19,9 @@ std::array<uint8_t, 16> BitCounts(uint64_t first, uint64_t second) {
 
 }  // namespace
 
-bool TSymmetricAlgorithm::ValidKeySize(size_t size) const {
+bool TSymmetricAlgorithm::ValidKeySize(size_t bitLength) const {
   const auto [min, max, step] = traits_.KeySizes;
-  return size == min || (size > min && size <= max && (size - min) % step == 0);
+  return bitLength == min || (bitLength > min && bitLength <= max && (bitLength - min) % step == 0);
 }
 
 void TSymmetricAlgorithm::SetMode(TCipherMode mode) {
@@ -36,10 +32,11 @@ void TSymmetricAlgorithm::SetMode(TCipherMode mode) {
 
 void TSymmetricAlgorithm::SetKey(TByteView key) {
   initialized_ = false;
+  ClearState();
   ClearIV();
-  if (!ValidKeySize(key.size()))
+  if (!ValidKeySize(key.size() * 8))
     throw Exception(Format("Length from Encryption key is invalid.\r\nKeysize for %s must be %d-%d bytes",
-                           traits_.ClassName, traits_.KeySizes.MinSize, traits_.KeySizes.MaxSize));
+                           traits_.ClassName, traits_.KeySizes.MinSize / 8, traits_.KeySizes.MaxSize / 8));
   InitKey(key);
   keySize_ = key.size();
   initialized_ = true;
@@ -60,6 +57,11 @@ void TSymmetricAlgorithm::SetIV(TByteView iv) {
   }
   std::copy(iv.begin(), iv.end(), vector_.begin());
   feedback_ = vector_;
+}
+
+void TSymmetricAlgorithm::ClearIV() {
+  vector_ = feedback_ = {};
+  tag_ = {};
 }
 
 TBytes TSymmetricAlgorithm::GenerateIV() {
@@ -101,6 +103,19 @@ void TSymmetricAlgorithm::DecodeBuffer(std::span<uint8_t> data) {
   }
 }
 
+void TSymmetricAlgorithm::EncodeBuffer(TByteView source, std::span<uint8_t> dest) {
+  EncodeBuffer(CopyBlock(source, dest));
+}
+
+void TSymmetricAlgorithm::DecodeBuffer(TByteView source, std::span<uint8_t> dest) {
+  DecodeBuffer(CopyBlock(source, dest));
+}
+
+size_t ICryptoTransform::TransformBlock(TByteView data, std::span<uint8_t> output) {
+  TransformBlock(CopyBlock(data, output));
+  return data.size();
+}
+
 ICryptoTransform TSymmetricAlgorithm::CreateEncryptor() {
   return {this, &TSymmetricAlgorithm::EncodeBuffer};
 }
@@ -126,7 +141,7 @@ void TSymmetricAlgorithm::DecodeBlocks(std::span<uint8_t> data) {
 
 void TSymmetricAlgorithm::EncodeChained(std::span<uint8_t> data) {
   for (; data.size() >= BlockSize(); data = data.subspan(BlockSize())) {
-    XorBytes(data.data(), feedback_.data(), BlockSize());
+    XorBlock(data.data(), feedback_.data(), BlockSize());
     EncodeBlock(data.data());
     std::copy_n(data.data(), BlockSize(), feedback_.data());
   }
@@ -138,7 +153,7 @@ void TSymmetricAlgorithm::DecodeChained(std::span<uint8_t> data) {
     uint8_t encrypted[kMaxBlockSize];
     std::copy_n(data.data(), BlockSize(), encrypted);
     DecodeBlock(data.data());
-    XorBytes(data.data(), feedback_.data(), BlockSize());
+    XorBlock(data.data(), feedback_.data(), BlockSize());
     std::copy_n(encrypted, BlockSize(), feedback_.data());
   }
   CodeChainedTail(data);
@@ -149,8 +164,8 @@ void TSymmetricAlgorithm::CodeChainedTail(std::span<uint8_t> tail) {
   if (tail.empty()) return;
   TBlock block = feedback_;
   EncodeBlock(block.data());
-  XorBytes(tail.data(), block.data(), tail.size());
-  XorBytes(feedback_.data(), block.data(), BlockSize());
+  XorBlock(tail.data(), block.data(), tail.size());
+  XorBlock(feedback_.data(), block.data(), BlockSize());
 }
 
 // What is left of the last block of keystream is dropped: the next call starts with a new block.
@@ -159,7 +174,7 @@ void TSymmetricAlgorithm::AddKeystream(std::span<uint8_t> data) {
   while (!data.empty()) {
     NextKeystream(block.data());
     const size_t count = std::min(data.size(), BlockSize());
-    XorBytes(data.data(), block.data(), count);
+    XorBlock(data.data(), block.data(), count);
     data = data.subspan(count);
   }
 }
@@ -173,6 +188,7 @@ void TSymmetricAlgorithm::NextKeystream(uint8_t* block) {
 }
 
 void TSymmetricAlgorithm::EncodeAuthenticated(std::span<uint8_t> data) {
+  StartAEAD();
   TBlock first;
   NextKeystream(first.data());
   AddKeystream(data);
@@ -180,6 +196,7 @@ void TSymmetricAlgorithm::EncodeAuthenticated(std::span<uint8_t> data) {
 }
 
 void TSymmetricAlgorithm::DecodeAuthenticated(std::span<uint8_t> data) {
+  StartAEAD();
   TBlock first;
   NextKeystream(first.data());
   if (!EqualInConstantTime(Authenticate(first.data(), aad_, data), receivedTag_)) throw EKvError(seInvalidEncData);
@@ -193,7 +210,7 @@ TAEADTag TSymmetricAlgorithm::Authenticate(const uint8_t* firstBlock, TByteView 
   hash.Update(BitCounts(aad.size(), encrypted.size()));
   TAEADTag tag;
   hash.GetValue(tag.data());
-  XorBytes(tag.data(), firstBlock, tag.size());
+  XorBlock(tag.data(), firstBlock, tag.size());
   return tag;
 }
 

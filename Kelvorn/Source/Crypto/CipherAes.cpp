@@ -84,7 +84,7 @@ uint32_t Unmix(uint32_t word) {
 
 }  // namespace
 
-TCipher_Rijndael::TCipher_Rijndael() : TSymmetricAlgorithm({"TCipher_Rijndael", 16, {16, 32, 8}}) {}
+TCipher_Rijndael::TCipher_Rijndael() : TSymmetricAlgorithm({"TCipher_Rijndael", 16, {128, 256, 64}}) {}
 
 void TCipher_Rijndael::InitKey(TByteView key) {
   const int keyWords = static_cast<int>(key.size() / 4);

@@ -32,7 +32,7 @@ TCipher_Blowfish::TCipher_Blowfish() : TCipher_Blowfish("TCipher_Blowfish", std:
 TCipher_BlowfishLE::TCipher_BlowfishLE() : TCipher_Blowfish("TCipher_BlowfishLE", std::endian::little) {}
 
 TCipher_Blowfish::TCipher_Blowfish(const char* className, std::endian order)
-    : TSymmetricAlgorithm({className, 8, {4, 56, 1}}), order_(order) {}
+    : TSymmetricAlgorithm({className, 8, {32, 448, 8}}), order_(order) {}
 
 void TCipher_Blowfish::InitKey(TByteView key) {
   state_ = {kPi};
@@ -63,10 +63,19 @@ void TCipher_Blowfish::CryptBlock(uint8_t* block, bool decode) const {
   Store<uint32_t>(block + 4, inOrder(right));
 }
 
+void TCipher_BlowfishLE::InitEx(TByteView key) {
+  CheckKey();
+  Expand(key, {});
+}
+
 void TCipher_BlowfishLE::InitEx(TByteView key, TByteView salt) {
   if (salt.empty() || salt.size() % 4 != 0) throw Exception("Invalid Initialization Vector");
   if (!initialized_) state_ = {kPi};
   Expand(key, salt);
+  if (initialized_) return;
+  ClearIV();
+  EncodeBlock(vector_.data());
+  ResetFeedback();
   initialized_ = true;
 }
 

@@ -93,7 +93,7 @@ uint32_t Round(int round, uint32_t half, uint32_t mask, uint32_t turn) {
 
 }  // namespace
 
-TCipher_Cast128::TCipher_Cast128() : TSymmetricAlgorithm({"TCipher_Cast128", 8, {5, 16, 1}}) {}
+TCipher_Cast128::TCipher_Cast128() : TSymmetricAlgorithm({"TCipher_Cast128", 8, {40, 128, 8}}) {}
 
 void TCipher_Cast128::InitKey(TByteView key) {
   rounds_ = key.size() > 10 ? 16 : 12;

@@ -7,7 +7,7 @@
 namespace kelvorn {
 
 TCipher_Chacha20Poly1305::TCipher_Chacha20Poly1305()
-    : TSymmetricAlgorithm({"TCipher_Chacha20Poly1305", 64, {32, 32, 0}}) {}
+    : TSymmetricAlgorithm({"TCipher_Chacha20Poly1305", 64, {256, 256, 0}}) {}
 
 void TCipher_Chacha20Poly1305::InitKey(TByteView key) {
   std::memcpy(key_.data(), key.data(), key.size());
@@ -16,7 +16,6 @@ void TCipher_Chacha20Poly1305::InitKey(TByteView key) {
 // The vector is what follows the key in the cipher's state: a counter of four bytes and the nonce.
 void TCipher_Chacha20Poly1305::SetIV(TByteView iv) {
   if (iv.size() < 12) throw Exception("Invalid Initialization Vector");
-  ClearIV();
   std::copy_n(iv.begin(), 12, vector_.begin() + 4);
 }
 
@@ -46,6 +45,10 @@ void TCipher_Chacha20Poly1305::NextKeystream(uint8_t* block) {
   }
   for (int i = 0; i < 16; ++i) Store<uint32_t>(block + 4 * i, x[i] + state[i]);
   Store<uint32_t>(&vector_[0], state[12] + 1);
+}
+
+void TCipher_Chacha20Poly1305::StartAEAD() {
+  Store<uint32_t>(&vector_[0], 0);
 }
 
 TAEADTag TCipher_Chacha20Poly1305::Authenticate(const uint8_t* firstBlock, TByteView aad, TByteView encrypted) {

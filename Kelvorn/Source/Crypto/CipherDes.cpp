@@ -99,8 +99,8 @@ void Crypt(uint8_t* block, const TRoundKeys& keys, bool decode) {
 
 }  // namespace
 
-TCipher_1DES::TCipher_1DES() : TCipher_1DES({"TCipher_1DES", 8, {8, 8, 0}}) {}
-TCipher_3DES::TCipher_3DES() : TCipher_1DES({"TCipher_3DES", 8, {16, 24, 8}}) {}
+TCipher_1DES::TCipher_1DES() : TCipher_1DES({"TCipher_1DES", 8, {64, 64, 0}}) {}
+TCipher_3DES::TCipher_3DES() : TCipher_1DES({"TCipher_3DES", 8, {128, 192, 64}}) {}
 
 void TCipher_1DES::InitKey(TByteView key) {
   passes_ = key.size() == 8 ? 1 : 3;

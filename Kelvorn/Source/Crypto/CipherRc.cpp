@@ -34,10 +34,10 @@ constexpr bool IsMashed(int round) {
 
 }  // namespace
 
-TCipher_RC2::TCipher_RC2() : TSymmetricAlgorithm({"TCipher_RC2", 8, {1, 128, 1}}) {}
+TCipher_RC2::TCipher_RC2() : TSymmetricAlgorithm({"TCipher_RC2", 8, {8, 1024, 8}}) {}
 
 void TCipher_RC2::SetEffectiveKeySize(int bits) {
-  if (bits < 1 || bits > 1024) throw EKvError(seInvalidInputArgs);
+  if (bits < 0 || bits > 1024) throw EKvError(seInvalidInputArgs);
   effectiveKeySize_ = bits;
 }
 
@@ -81,7 +81,7 @@ void TCipher_RC2::DecodeBlock(uint8_t* block) {
   Store<std::array<uint16_t, 4>>(block, words);
 }
 
-TCipher_RC4::TCipher_RC4() : TSymmetricAlgorithm({"TCipher_RC4", 32, {5, 256, 1}}) {}
+TCipher_RC4::TCipher_RC4() : TSymmetricAlgorithm({"TCipher_RC4", 32, {40, 2048, 8}}) {}
 
 void TCipher_RC4::SetIV(TByteView iv) {
   if (!iv.empty()) TSymmetricAlgorithm::SetIV(iv);

@@ -12,6 +12,7 @@ class TCipher_Rijndael final : public TSymmetricAlgorithm {
 
  private:
   void InitKey(TByteView key) override;
+  void ClearState() override { encodeKeys_ = decodeKeys_ = {}; }
   void EncodeBlock(uint8_t* block) override;
   void DecodeBlock(uint8_t* block) override;
 
@@ -29,6 +30,7 @@ class TCipher_1DES : public TSymmetricAlgorithm {
 
  private:
   void InitKey(TByteView key) override;
+  void ClearState() override { keys_ = {}; }
   void EncodeBlock(uint8_t* block) override;
   void DecodeBlock(uint8_t* block) override;
 
@@ -53,6 +55,8 @@ class TCipher_Blowfish : public TSymmetricAlgorithm {
   TCipher_Blowfish(const char* className, std::endian order);
 
   void InitKey(TByteView key) override;
+  void ClearState() override { state_ = {}; }
+  void EncodeBlock(uint8_t* block) override { CryptBlock(block, false); }
   // Mixes the key into the state, which then encrypts itself, together with the salt if there is one.
   void Expand(TByteView key, TByteView salt);
 
@@ -60,7 +64,6 @@ class TCipher_Blowfish : public TSymmetricAlgorithm {
   TSecret<std::array<uint32_t, 1042>> state_;
 
  private:
-  void EncodeBlock(uint8_t* block) override { CryptBlock(block, false); }
   void DecodeBlock(uint8_t* block) override { CryptBlock(block, true); }
   void CryptBlock(uint8_t* block, bool decode) const;
 
@@ -72,8 +75,9 @@ class TCipher_BlowfishLE final : public TCipher_Blowfish {
  public:
   TCipher_BlowfishLE();
 
-  // One more round of mixing a key in. The salt is a whole number of 32-bit words.
-  void InitEx(TByteView key) { Expand(key, {}); }
+  // One more round of mixing a key in.
+  void InitEx(TByteView key);
+  // With a salt of whole 32-bit words. This may be the first round: then the vector becomes an encrypted zero block.
   void InitEx(TByteView key, TByteView salt);
 };
 
@@ -84,6 +88,7 @@ class TCipher_Cast128 final : public TSymmetricAlgorithm {
 
  private:
   void InitKey(TByteView key) override;
+  void ClearState() override { keys_ = {}; }
   void EncodeBlock(uint8_t* block) override { CryptBlock(block, false); }
   void DecodeBlock(uint8_t* block) override { CryptBlock(block, true); }
   void CryptBlock(uint8_t* block, bool decode) const;
@@ -98,12 +103,13 @@ class TCipher_RC2 final : public TSymmetricAlgorithm {
  public:
   TCipher_RC2();
 
-  // How many bits of the keys to come count, at most 1024. Until it is set, the first key sets it to its own size.
+  // How many bits of the keys to come count, at most 1024. While it is 0, the next key sets it to its own size.
   void SetEffectiveKeySize(int bits);
   int EffectiveKeySize() const { return effectiveKeySize_; }
 
  private:
   void InitKey(TByteView key) override;
+  void ClearState() override { keys_ = {}; }
   void EncodeBlock(uint8_t* block) override;
   void DecodeBlock(uint8_t* block) override;
 
@@ -121,6 +127,7 @@ class TCipher_RC4 final : public TSymmetricAlgorithm {
 
  private:
   void InitKey(TByteView key) override;
+  void ClearState() override { state_ = start_ = {}; }
   void EncodeBlocks(std::span<uint8_t> data) override;
   void DecodeBlocks(std::span<uint8_t> data) override { EncodeBlocks(data); }
   void EncodeBlock(uint8_t* block) override { EncodeBlocks({block, BlockSize()}); }
@@ -135,14 +142,16 @@ class TCipher_RC4 final : public TSymmetricAlgorithm {
 class TCipher_Chacha20Poly1305 final : public TSymmetricAlgorithm {
  public:
   TCipher_Chacha20Poly1305();
-  // Takes the first 12 bytes.
+  // Takes the first 12 bytes as the nonce. The counter of cmCTR runs on, until ClearIV or a new key.
   void SetIV(TByteView iv) override;
 
  private:
   void InitKey(TByteView key) override;
+  void ClearState() override { key_ = {}; }
   void EncodeBlock(uint8_t* block) override;
   void DecodeBlock(uint8_t* block) override { EncodeBlock(block); }
   void NextKeystream(uint8_t* block) override;
+  void StartAEAD() override;
   bool HasAEAD() const override { return true; }
   TAEADTag Authenticate(const uint8_t* firstBlock, TByteView aad, TByteView encrypted) override;
 
