@@ -79,6 +79,14 @@ TEST(BigInteger, Bytes) {
   EXPECT_EQ(TBigInteger().GetBytes(4), TBytes(4));
   EXPECT_EQ(ErrorOf([&] { value.GetBytes(8); }), seInvalidInputArgs);
   EXPECT_EQ(ErrorOf([] { TBigInteger(-1).GetBytes(); }), seNegativeUnderflow);
+
+  TBytes room = {9, 9, 9};
+  EXPECT_EQ(TBigInteger::PutBigIntegerLE(0x0102, room), 2u);
+  EXPECT_EQ(room, (TBytes{2, 1, 9}));
+  EXPECT_EQ(ErrorOf([&] { TBigInteger::PutBigIntegerLE(value, room); }), seInvalidInputArgs);
+  EXPECT_EQ(TBigInteger::GetBigIntegerLE(TBytes{2, 1, 0, 0}), (TBytes{1, 2}));
+  EXPECT_EQ(TBigInteger::GetBigIntegerLE(TBytes{0, 0}), TBytes{0});
+  EXPECT_EQ(TBigInteger::GetBigIntegerLE({}), TBytes());
 }
 
 TEST(BigInteger, Bits) {
@@ -99,14 +107,61 @@ TEST(BigInteger, Bits) {
   EXPECT_EQ(TBigInteger(-1) | 0, TBigInteger(0xFFFFFFFFu));
   EXPECT_EQ((high + 13) & -4, high + 12);
   EXPECT_EQ(TBigInteger(-2) ^ -1, TBigInteger(1));
-  EXPECT_EQ((high + 12).LongValue(), 12u);
-  EXPECT_EQ(static_cast<int64_t>(TBigInteger(INT64_MIN).LongValue()), INT64_MIN);
+  EXPECT_EQ(high ^ -1, high + 0xFFFFFFFFu);
+  EXPECT_EQ(high | 0xFFFFFFFFu, high + 0xFFFFFFFFu) << "only a sign goes on, not a word of ones";
+}
+
+TEST(BigInteger, WordsOf32Bits) {
+  const struct {
+    TBigInteger value;
+    std::vector<uint32_t> data;
+    uint64_t longValue;
+  } cases[] = {
+      {0, {0}, 0},
+      {Hex("100000000"), {0, 1}, 0x100000000},
+      {Hex("30000000200000001"), {1, 2, 3}, 0x200000001},
+      {-1, {0xFFFFFFFF}, 0xFFFFFFFF},
+      {Hex("-FFFFFFFB"), {5}, 5},
+      {Hex("-100000000"), {0, 0xFFFFFFFF}, 0xFFFFFFFF00000000},
+      {Hex("-100000005"), {0xFFFFFFFB, 0xFFFFFFFE}, 0xFFFFFFFEFFFFFFFB},
+      {INT64_MIN, {0, 0x80000000}, 0x8000000000000000},
+      {Hex("-FFFFFFFFFFFFFFFB"), {5, 0, 0xFFFFFFFF}, 5},
+  };
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.value.ToString(16));
+    EXPECT_EQ(c.value.GetData(), c.data);
+    EXPECT_EQ(c.value.IntValue(), c.data[0]);
+    EXPECT_EQ(c.value.LongValue(), c.longValue);
+    EXPECT_EQ(TBigInteger::FromData(std::vector(c.data.rbegin(), c.data.rend())), c.value | 0);
+  }
+  EXPECT_EQ(TBigInteger::FromData({}), TBigInteger());
+}
+
+TEST(BigInteger, ReducesByAPreparedModulus) {
+  std::mt19937_64 random(11);
+  for (int i = 0; i < 2000; ++i) {
+    const TBigInteger a = RandomNumber(random, 4), b = RandomNumber(random, 3);
+    TBigInteger n = RandomNumber(random, 4).Abs() + 1;
+    SCOPED_TRACE(a.ToString(16) + ", " + b.ToString(16) + ", " + n.ToString(16));
+    const TPeerNumber result;
+    BN_mod_mul(result, TPeerNumber(a), TPeerNumber(b), TPeerNumber(n), PeerContext());
+    n.PrepareForBarrettReduction();
+    ASSERT_EQ(a.ModMul(b, n), result.Value());
+  }
+
+  TBigInteger n = 7;
+  EXPECT_EQ(ErrorOf([&] { TBigInteger(9).BarrettReduction(n); }), seInvalidInputArgs);
+  n.PrepareForBarrettReduction();
+  EXPECT_EQ(n, TBigInteger(7));
+  n.SetBit(64);
+  EXPECT_EQ(ErrorOf([&] { TBigInteger(9).ModMul(2, n); }), seInvalidInputArgs) << "it was prepared for another value";
 }
 
 TEST(BigInteger, NothingDividesByZero) {
   EXPECT_EQ(ErrorOf([] { TBigInteger(1) / 0; }), seInvalidInputArgs);
   EXPECT_EQ(ErrorOf([] { TBigInteger().Mod(0); }), seInvalidInputArgs);
   EXPECT_EQ(ErrorOf([] { TBigInteger(2).ModPow(65537, 0); }), seInvalidInputArgs);
+  EXPECT_EQ(ErrorOf([] { TBigInteger().PrepareForBarrettReduction(); }), seInvalidInputArgs);
   EXPECT_EQ(ErrorOf([] { TBigInteger(2).ModInverse(0); }), seInvalidInputArgs);
   EXPECT_EQ(ErrorOf([] { TBigInteger(2).ModPow(-1, 7); }), seNotPositiveExponents);
 }

@@ -5,6 +5,7 @@
 #include "Base/Bytes.h"
 #include "Base/Errors.h"
 #include "Data/Bcd.h"
+#include "Data/BcdInteger.h"
 #include "Data/Numeric.h"
 #include "Support/MessageOf.h"
 
@@ -169,6 +170,13 @@ TEST(Numeric, BecomesBcd) {
   TNumeric huge = Numeric("1");
   huge.Scale = -100;
   EXPECT_THROW(NumericToBcd(huge), kelvorn::Exception);
+}
+
+TEST(Bcd, BecomesAnIntegerOfAnySize) {
+  const std::string digits = "1234567890123456789012345678901234567890123456789012345678901234";
+  EXPECT_EQ(BcdToBigInteger(*TextToBcd(digits)).ToString(), digits);
+  EXPECT_EQ(BcdToBigInteger(TBcd{5, 0x81, {0x12, 0x34, 0x50}}).ToString(), "12345");
+  EXPECT_TRUE(BcdToBigInteger(TBcd{}).IsZero());
 }
 
 TEST(Numeric, ComesFromBcd) {

@@ -6,6 +6,7 @@
 
 #include "Base/Errors.h"
 #include "Base/Text.h"
+#include "Crypto/ByteHelpers.h"
 
 namespace kelvorn {
 namespace {
@@ -140,20 +141,34 @@ TWords Divide(TWords& rest, const TWords& divisor) {
   return quotient;
 }
 
-// A negative value as its two's complement, in as many 32-bit words as the longer of both has.
-TWords BitsOf(const TBigInteger& value, const TBigInteger& other) {
-  if (!value.IsNegative()) return value.Words();
-  const size_t bits = std::max(value.Abs().BitCount(), other.Abs().BitCount());
-  return ((TBigInteger(1) << (bits + 31) / 32 * 32) + value).Words();
+// How many words GetData() has.
+size_t DataLength(const TBigInteger& value) {
+  const size_t length = std::max<size_t>(1, (value.Abs().BitCount() + 31) / 32);
+  const bool endsInZero = value.IsNegative() && ((TBigInteger(1) << 32 * length) + value) >> 32 * (length - 1) == 0;
+  return length + endsInZero;
+}
+
+// The two's complement in so many words of 32 bits.
+TWords BitsOf(const TBigInteger& value, size_t length) {
+  return value.IsNegative() ? ((TBigInteger(1) << 32 * length) + value).Words() : value.Words();
+}
+
+// The same in the words of GetData(). Binary fields add by this, so what is not negative takes the short way.
+TWords BitsOf(const TBigInteger& value) {
+  return value.IsNegative() ? BitsOf(value, DataLength(value)) : value.Words();
 }
 
 template <class TOperation>
-TBigInteger Combine(const TBigInteger& first, const TBigInteger& second, TOperation operation) {
-  TWords a = BitsOf(first, second);
-  const TWords b = BitsOf(second, first);
+TBigInteger Combine(TWords a, const TWords& b, TOperation operation) {
   a.resize(std::max(a.size(), b.size()));
   for (size_t i = 0; i < a.size(); ++i) a[i] = operation(a[i], i < b.size() ? b[i] : 0);
   return TBigInteger(std::move(a));
+}
+
+template <class TOperation>
+TBigInteger CombineWithSigns(const TBigInteger& a, const TBigInteger& b, TOperation operation) {
+  const size_t length = std::max(DataLength(a), DataLength(b));
+  return Combine(BitsOf(a, length), BitsOf(b, length), operation);
 }
 
 int DigitValue(char c) {
@@ -213,9 +228,29 @@ TBytes TBigInteger::GetBytesLE() const {
   return bytes;
 }
 
+size_t TBigInteger::PutBigIntegerLE(const TBigInteger& value, std::span<uint8_t> dest) {
+  return CopyBlock(value.GetBytesLE(), dest).size();
+}
+
+TBytes TBigInteger::GetBigIntegerLE(TByteView littleEndian) {
+  return littleEndian.empty() ? TBytes() : FromBytesLE(littleEndian).GetBytes();
+}
+
+TBigInteger TBigInteger::FromData(std::span<const uint32_t> words) {
+  TWords magnitude((words.size() + 1) / 2);
+  for (size_t i = 0; i < words.size(); ++i) magnitude[i / 2] |= uint64_t{words[words.size() - 1 - i]} << i % 2 * 32;
+  return TBigInteger(std::move(magnitude));
+}
+
+std::vector<uint32_t> TBigInteger::GetData() const {
+  const TWords bits = BitsOf(*this);
+  std::vector<uint32_t> data(DataLength(*this));
+  if (!bits.empty()) std::memcpy(data.data(), bits.data(), data.size() * sizeof(uint32_t));
+  return data;
+}
+
 uint64_t TBigInteger::LongValue() const {
-  const uint64_t lowest = words_.empty() ? 0 : words_[0];
-  return negative_ ? 0 - lowest : lowest;
+  return IsZero() ? 0 : BitsOf(*this)[0];
 }
 
 std::string TBigInteger::ToString(int radix) const {
@@ -268,13 +303,13 @@ TBigInteger TBigInteger::Mod(const TBigInteger& modulus) const {
 }
 
 TBigInteger operator&(const TBigInteger& a, const TBigInteger& b) {
-  return Combine(a, b, std::bit_and<uint64_t>());
+  return CombineWithSigns(a, b, std::bit_and<uint64_t>());
 }
 TBigInteger operator|(const TBigInteger& a, const TBigInteger& b) {
-  return Combine(a, b, std::bit_or<uint64_t>());
+  return CombineWithSigns(a, b, std::bit_or<uint64_t>());
 }
 TBigInteger operator^(const TBigInteger& a, const TBigInteger& b) {
-  return Combine(a, b, std::bit_xor<uint64_t>());
+  return Combine(BitsOf(a), BitsOf(b), std::bit_xor<uint64_t>());
 }
 
 TBigInteger TBigInteger::operator<<(size_t bits) const {
@@ -293,6 +328,27 @@ size_t TBigInteger::BitCount() const {
 void TBigInteger::SetBit(size_t bit) {
   if (bit / 64 >= words_.size()) words_.resize(bit / 64 + 1);
   words_[bit / 64] |= uint64_t{1} << bit % 64;
+  barrettConstant_.clear();
+}
+
+void TBigInteger::PrepareForBarrettReduction() {
+  if (IsNegativeOrZero()) throw EKvError(seInvalidInputArgs);
+  if (barrettConstant_.empty()) barrettConstant_ = ((TBigInteger(1) << 128 * words_.size()) / *this).words_;
+}
+
+// Handbook of Applied Cryptography, 14.42. The guessed quotient is at most two too low.
+TBigInteger TBigInteger::BarrettReduction(const TBigInteger& modulus) const {
+  if (modulus.barrettConstant_.empty()) throw EKvError(seInvalidInputArgs);
+  const size_t k = modulus.words_.size();
+  if (negative_ || words_.size() > 2 * k) return Mod(modulus);
+  const TBigInteger quotient = ((*this >> 64 * (k - 1)) * TBigInteger(modulus.barrettConstant_)) >> 64 * (k + 1);
+  TBigInteger rest = *this - quotient * modulus;
+  while (rest >= modulus) rest = rest - modulus;
+  return rest;
+}
+
+TBigInteger TBigInteger::ModMul(const TBigInteger& factor, const TBigInteger& modulus) const {
+  return (*this * factor).BarrettReduction(modulus);
 }
 
 TBigInteger TBigInteger::ModPow(const TBigInteger& exponent, const TBigInteger& modulus) const {

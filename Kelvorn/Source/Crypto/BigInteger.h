@@ -38,17 +38,28 @@ class TBigInteger {
   TBytes GetBytes() const;
   TBytes GetBytes(size_t count) const;
   TBytes GetBytesLE() const;
+  // Writes GetBytesLE() to the start of `dest`, which must have room, and answers how many they are.
+  static size_t PutBigIntegerLE(const TBigInteger& value, std::span<uint8_t> dest);
+  // The same number as GetBytes() has it; no bytes for none.
+  static TBytes GetBigIntegerLE(TByteView littleEndian);
 
   const TWords& Words() const { return words_; }
-  // The lowest 64 bits; of a negative value in two's complement, as a cast to int64_t wants them.
+  // 32-bit words of a magnitude, the most significant first.
+  static TBigInteger FromData(std::span<const uint32_t> words);
+  // 32-bit words, the least significant first: one for zero, and otherwise the fewest whose last is not zero. A
+  // negative value is in two's complement, without the ones that go on above it: -1 is the one word 0xFFFFFFFF.
+  std::vector<uint32_t> GetData() const;
+  // The first of these words, and the first two.
+  uint32_t IntValue() const { return static_cast<uint32_t>(LongValue()); }
   uint64_t LongValue() const;
   std::string ToString(int radix = 10) const;
 
   bool IsZero() const { return words_.empty(); }
   bool IsNegative() const { return negative_; }
+  bool IsNegativeOrZero() const { return negative_ || IsZero(); }
   bool IsOdd() const { return !words_.empty() && (words_[0] & 1) != 0; }
 
-  bool operator==(const TBigInteger&) const = default;
+  bool operator==(const TBigInteger& other) const { return negative_ == other.negative_ && words_ == other.words_; }
   std::strong_ordering operator<=>(const TBigInteger& other) const;
 
   TBigInteger operator-() const { return TBigInteger(words_, !negative_); }
@@ -61,8 +72,8 @@ class TBigInteger {
   // The remainder in [0, |modulus|), whatever the signs.
   TBigInteger Mod(const TBigInteger& modulus) const;
 
-  // These take a negative value in two's complement, over the 32-bit words of the longer one, and are never
-  // negative themselves: -1 | 0 is 0xFFFFFFFF.
+  // These work on the words of GetData() and are never negative: -1 | 0 is 0xFFFFFFFF. For & and |, the ones of a
+  // negative value go on as far as the other has words.
   friend TBigInteger operator&(const TBigInteger& a, const TBigInteger& b);
   friend TBigInteger operator|(const TBigInteger& a, const TBigInteger& b);
   friend TBigInteger operator^(const TBigInteger& a, const TBigInteger& b);
@@ -74,6 +85,12 @@ class TBigInteger {
   bool GetBit(size_t bit) const { return bit / 64 < words_.size() && (words_[bit / 64] >> bit % 64 & 1) != 0; }
   void SetBit(size_t bit);
 
+  // Makes this positive value a modulus for the two operations below, until it is changed. Threads may then share it.
+  void PrepareForBarrettReduction();
+  // The remainder as Mod gives it, found by multiplying. Both fail with seInvalidInputArgs for an unprepared modulus.
+  TBigInteger BarrettReduction(const TBigInteger& modulus) const;
+  TBigInteger ModMul(const TBigInteger& factor, const TBigInteger& modulus) const;
+
   // this^exponent mod |modulus|, for a base and an exponent that are not negative.
   TBigInteger ModPow(const TBigInteger& exponent, const TBigInteger& modulus) const;
   // The x in [0, |modulus|) with this * x = 1 (mod modulus). Fails with seValueHasNoInverse when there is none.
@@ -84,6 +101,7 @@ class TBigInteger {
 
   TWords words_;  // without zero words at the top; empty for zero
   bool negative_ = false;
+  TWords barrettConstant_;  // 2^(128 * words) / this; empty unless prepared
 };
 
 // The greatest common divisor of |a| and |b|.
