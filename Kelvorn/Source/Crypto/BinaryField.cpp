@@ -42,11 +42,11 @@ TBigInteger TBinaryField::Reduce(TWords words) const {
   return TBigInteger(std::move(words));
 }
 
-TBigInteger TBinaryField::Mod(const TBigInteger& a) const {
+TBigInteger TBinaryField::Mod_GF2m(const TBigInteger& a) const {
   return Reduce(a.Words());
 }
 
-TBigInteger TBinaryField::Mul(const TBigInteger& a, const TBigInteger& b) const {
+TBigInteger TBinaryField::ModMul_GF2m(const TBigInteger& a, const TBigInteger& b) const {
   const TWords& x = a.Words();
   const TWords& y = b.Words();
   // The products of b with the sixteen polynomials below x^4; then four bits of every word of a at a time.
@@ -70,7 +70,7 @@ TBigInteger TBinaryField::Mul(const TBigInteger& a, const TBigInteger& b) const 
   return Reduce(std::move(product));
 }
 
-TBigInteger TBinaryField::Sqr(const TBigInteger& a) const {
+TBigInteger TBinaryField::ModSqr_GF2m(const TBigInteger& a) const {
   TWords square;
   square.reserve(a.Words().size() * 2);
   for (const uint64_t word : a.Words()) {
@@ -80,9 +80,9 @@ TBigInteger TBinaryField::Sqr(const TBigInteger& a) const {
   return Reduce(std::move(square));
 }
 
-TBigInteger TBinaryField::Inverse(const TBigInteger& a) const {
+TBigInteger TBinaryField::ModInv_GF2m(const TBigInteger& a) const {
   // Euclid's algorithm: u = x * a and v = y * a, modulo the polynomial, until u is 1.
-  TBigInteger u = Mod(a), v = polynomial_, x = 1, y = 0;
+  TBigInteger u = Mod_GF2m(a), v = polynomial_, x = 1, y = 0;
   while (u != 1) {
     if (u.IsZero()) throw EKvError(seInvalidInputArgs);
     if (u.BitCount() < v.BitCount()) {
@@ -93,7 +93,7 @@ TBigInteger TBinaryField::Inverse(const TBigInteger& a) const {
     u = u ^ v << shift;
     x = x ^ y << shift;
   }
-  return Mod(x);
+  return Mod_GF2m(x);
 }
 
 }  // namespace kelvorn

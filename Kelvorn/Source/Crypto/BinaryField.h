@@ -11,17 +11,21 @@ class TBinaryField {
   // The reduction polynomial has three or five terms, the last of them 1; others fail with seInvalidInputArgs.
   explicit TBinaryField(const TBigInteger& polynomial);
 
-  TBigInteger Mod(const TBigInteger& a) const;
-  TBigInteger Mul(const TBigInteger& a, const TBigInteger& b) const;
-  TBigInteger Sqr(const TBigInteger& a) const;
-  // Fails with seInvalidInputArgs for zero.
-  TBigInteger Inverse(const TBigInteger& a) const;
+  // The exponents of its terms, the highest first.
+  const std::vector<size_t>& GetSetBitsArray() const { return terms_; }
+
+  TBigInteger Mod_GF2m(const TBigInteger& a) const;
+  TBigInteger ModMul_GF2m(const TBigInteger& a, const TBigInteger& b) const;
+  TBigInteger ModSqr_GF2m(const TBigInteger& a) const;
+  // Both fail with seInvalidInputArgs for a divisor that is zero, or shares a factor with a reducible polynomial.
+  TBigInteger ModInv_GF2m(const TBigInteger& a) const;
+  TBigInteger ModDiv_GF2m(const TBigInteger& a, const TBigInteger& b) const { return ModMul_GF2m(a, ModInv_GF2m(b)); }
 
  private:
   TBigInteger Reduce(TBigInteger::TWords words) const;
 
   TBigInteger polynomial_;
-  std::vector<size_t> terms_;  // exponents, highest first
+  std::vector<size_t> terms_;
 };
 
 }  // namespace kelvorn
