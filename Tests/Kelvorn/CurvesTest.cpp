@@ -270,6 +270,13 @@ TEST(Curves, AreEqualByTheirNumbers) {
   EXPECT_EQ(ErrorOf([] { TKvECCryptographyFp(TKvECExplicitParameters{}); }), seECCryptographyNotInitialized);
 }
 
+TEST(Curves, GiveUpWhereNoSignatureExists) {
+  // (2, 0) on y^2 = x^3 + x + 1 modulo 11 has the order 2, so that every r is zero.
+  const TKvECCryptographyFp curve(TKvECExplicitParameters{11, 1, 1, 2, 0, 2});
+  const TKvECData key = curve.GenerateKeyPair();
+  EXPECT_EQ(ErrorOf([&] { curve.SignHash(TBytes(20, 7), key, sfDER); }), seWrongEllipticCurvesParameters);
+}
+
 TEST(Curves, DrawKeysFromTheGivenSource) {
   TKvRandomLFSR random;
   for (const TKvECName name : {x25519, secp160k1, sect163k1}) {

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "Crypto/SeededRandom.h"
 #include "NumberPeer.h"
 
 using namespace kelvorn;
@@ -50,4 +51,28 @@ TEST(Primes, RandomValuesAreWithinBoundsAndEven) {
   for (int i = 0; i < 8000; ++i) ++counts[RandomBelow(5).GetBytes()[0]];
   EXPECT_EQ(counts[0], 0);
   for (int value = 1; value < 5; ++value) EXPECT_NEAR(counts[value], 2000, 300) << value;
+}
+
+TEST(Primes, AreDrawnFromTheGivenSource) {
+  TKvRandomLFSR random;
+  random.Randomize(AsBytes("seed"));
+  const TBigInteger first = GenPseudoPrime(96, 20, &random);
+  EXPECT_NE(GenPseudoPrime(96, 20, &random), first);
+  random.Randomize(AsBytes("seed"));
+  EXPECT_EQ(GenPseudoPrime(96, 20, &random), first);
+}
+
+TEST(Primes, GiveUpWhereNothingCanFit) {
+  struct TStuck : IKvRandom {
+    void Randomize(TByteView seed) override { Byte = seed[0]; }
+    void Random(std::span<uint8_t> buffer) override { std::ranges::fill(buffer, Byte); }
+    uint8_t Byte = 0;
+  } stuck;
+  for (const uint8_t byte : {0x00, 0xFF}) {
+    stuck.Randomize({&byte, 1});
+    EXPECT_EQ(ErrorOf([&] { RandomBelow(1000, &stuck); }), seInternalError);
+    EXPECT_EQ(ErrorOf([&] { GenPseudoPrime(10, 20, &stuck); }), seInternalError);  // 513 and 1023
+  }
+  EXPECT_EQ(ErrorOf([] { RandomBelow(1); }), seInvalidInputArgs);
+  EXPECT_EQ(ErrorOf([] { GenRandomBits(0); }), seInvalidInputArgs);
 }

@@ -52,6 +52,7 @@ class TKvCustomECCryptography {
   // fails with seWrongECPointFormat, one that leads to the point at infinity with sePointInfinitive.
   virtual TBytes SharedSecret(const TBigInteger& privateKoef, TByteView peerPoint) const = 0;
 
+  // Fails with seWrongEllipticCurvesParameters where the numbers of the curve allow no signature.
   virtual TBytes SignHash(TByteView hash, const TKvECData& key, TKvECSignatureFormat format = sfDER) const = 0;
 
   // False for a signature that does not fit; one that cannot be read at all fails with seWrongDataFormat.

@@ -64,13 +64,16 @@ TBigInteger TKvECCryptographyBI::HashToNumber(TByteView hash) const {
 TBytes TKvECCryptographyBI::SignHash(TByteView hash, const TKvECData& key, TKvECSignatureFormat format) const {
   const TBigInteger e = HashToNumber(hash);
   const TBigInteger& d = key.PrivateKoef;
-  if (d <= 0 || d >= order_) throw EKvError(seInvalidInputArgs);
-  while (true) {
+  if (d.IsNegativeOrZero() || d >= order_) throw EKvError(seInvalidInputArgs);
+  // Only on a curve of very few points does a second attempt happen, and there perhaps none succeeds.
+  constexpr int kAttempts = 128;
+  for (int attempt = 0; attempt < kAttempts; ++attempt) {
     const TBigInteger k = RandomBelow(order_);
     const TBigInteger r = MulPoint(base_, k).X.Mod(order_);
     const TBigInteger s = (k.ModInverse(order_) * (d * r + e)).Mod(order_);
     if (!r.IsZero() && !s.IsZero()) return Encode({r, s}, format);
   }
+  throw EKvError(seWrongEllipticCurvesParameters);
 }
 
 bool TKvECCryptographyBI::VerifyHash(TByteView hash, TByteView signature, TByteView publicPoint,

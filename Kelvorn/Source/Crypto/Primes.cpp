@@ -24,7 +24,7 @@ constexpr auto kSmallPrimes = [] {
 }();
 static_assert(kSmallPrimes.back() == 1999);
 
-TBigInteger RandomBits(size_t bits, IKvRandom* random = nullptr) {
+TBigInteger RandomBits(size_t bits, IKvRandom* random) {
   TBigInteger::TWords words((bits + 63) / 64);
   TKvRandom::Random({reinterpret_cast<uint8_t*>(words.data()), words.size() * sizeof(uint64_t)}, random);
   if (bits % 64 != 0) words.back() >>= 64 - bits % 64;
@@ -50,15 +50,19 @@ bool PassesMillerRabin(const TBigInteger& n) {
 }  // namespace
 
 TBigInteger RandomBelow(const TBigInteger& limit, IKvRandom* random) {
-  TBigInteger value;
-  do {
-    value = RandomBits(limit.BitCount(), random);
-  } while (value.IsZero() || value >= limit);
-  return value;
+  if (limit < 2) throw EKvError(seInvalidInputArgs);
+  // At least one draw in four fits: a sound source misses all of these with a probability below 2^-200.
+  constexpr int kDraws = 512;
+  for (int draw = 0; draw < kDraws; ++draw) {
+    TBigInteger value = RandomBits(limit.BitCount(), random);
+    if (!value.IsZero() && value < limit) return value;
+  }
+  throw EKvError(seInternalError);
 }
 
-TBigInteger GenRandomBits(size_t bits) {
-  TBigInteger value = RandomBits(bits);
+TBigInteger GenRandomBits(size_t bits, IKvRandom* random) {
+  if (bits == 0) throw EKvError(seInvalidInputArgs);
+  TBigInteger value = RandomBits(bits, random);
   value.SetBit(bits - 1);
   if (bits % 32 == 0) value.SetBit(bits - 2);
   return value;
@@ -76,14 +80,15 @@ bool IsProbablePrime(const TBigInteger& value, int rounds) {
   return true;
 }
 
-TBigInteger GenPseudoPrime(size_t bits, int rounds) {
+TBigInteger GenPseudoPrime(size_t bits, int rounds, IKvRandom* random) {
   if (bits < 2) throw EKvError(seInvalidInputArgs);
-  TBigInteger candidate;
-  do {
-    candidate = GenRandomBits(bits);
+  // More than two in `bits` candidates are prime: a sound source misses all of them with a probability below 2^-100.
+  for (size_t draw = 0; draw < 40 * bits; ++draw) {
+    TBigInteger candidate = GenRandomBits(bits, random);
     candidate.SetBit(0);
-  } while (!IsProbablePrime(candidate, rounds));
-  return candidate;
+    if (IsProbablePrime(candidate, rounds)) return candidate;
+  }
+  throw EKvError(seInternalError);
 }
 
 }  // namespace kelvorn
