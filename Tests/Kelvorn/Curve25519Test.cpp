@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <memory>
 
+#include "Crypto/BigInteger.h"
 #include "Crypto/Random.h"
 
 using namespace kelvorn;
@@ -122,4 +123,15 @@ TEST(Ed25519, RefusesWhatIsNotTheSignature) {
   const auto foreign = Ed25519Sign(message, seed, Ed25519CalcPublicKey(other));
   EXPECT_FALSE(Ed25519Verify(message, foreign, publicKey));
   EXPECT_FALSE(Ed25519Verify(message, foreign, Ed25519CalcPublicKey(other)));
+}
+
+TEST(Ed25519, TakesUnreducedAnswersOfUpTo253Bits) {
+  const TBigInteger order("1000000000000000000000000000000014DEF9DEA2F79CD65812631A5CF5D3ED", 16);
+  const TBytes32 seed = {1}, publicKey = Ed25519CalcPublicKey(seed);
+  auto signature = Ed25519Sign({}, seed, publicKey);
+  const auto answer = std::span(signature).last(32);
+  for (const bool fits : {true, false}) {
+    TBigInteger::PutBigIntegerLE(TBigInteger::FromBytesLE(answer) + order, answer);
+    EXPECT_EQ(Ed25519Verify({}, signature, publicKey), fits);
+  }
 }

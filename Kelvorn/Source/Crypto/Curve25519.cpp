@@ -191,7 +191,7 @@ bool Ed25519Verify(TByteView message, TByteView signature, const TBytes32& publi
   const TByteView commitment = signature.first(32);
   const TBytes32 challenge = HashToScalar(commitment, publicKey, message);
   const TPoint expected = Multiply(signature.last(32), kBase) + Multiply(challenge, negativeKey);
-  return std::ranges::equal(Encode(expected), commitment);
+  return EqualInConstantTime(Encode(expected), commitment);
 }
 
 }  // namespace kelvorn
