@@ -183,6 +183,46 @@ TEST_F(ProcedureCall, FailsWhenAnOutputDoesNotFit) {
   EXPECT_EQ(calls.Rows(), TTextRows{{"1"}}) << "no set runs after one has failed";
 }
 
+TEST_F(ProcedureCall, WarnsOfAnOutputThatIsCutBehindAResult) {
+  Create("PROCEDURE cut(OUT t TEXT) BEGIN SELECT 1; SET t = 'abcdef'; END");
+  Bind(1, SQL_PARAM_OUTPUT, SQL_C_CHAR, SQL_VARCHAR, Text, 4, &TextLength);
+  Statement.Execute("{call cut(?)}");
+  EXPECT_EQ(SQLMoreResults(Statement.Handle()), SQL_SUCCESS_WITH_INFO);
+  EXPECT_EQ(Statement.State(), "01004");
+  EXPECT_STREQ(Text, "abc");
+  EXPECT_EQ(TextLength, 6);
+  SQLSMALLINT columns = -1;
+  Statement.Check(SQLNumResultCols(Statement.Handle(), &columns));
+  EXPECT_EQ(columns, 0);
+  EXPECT_EQ(SQLMoreResults(Statement.Handle()), SQL_NO_DATA);
+}
+
+TEST_F(ProcedureCall, HasNoStreamToWaitForWhenItIsNull) {
+  Create("PROCEDURE nothing(OUT t TEXT) SET t = NULL");
+  Bind(1, SQL_PARAM_OUTPUT_STREAM, SQL_C_CHAR, SQL_LONGVARCHAR, Text, 0, &TextLength);
+  strcpy(Text, "token");
+  EXPECT_EQ(Statement.Execute("{call nothing(?)}"), SQL_SUCCESS);
+  EXPECT_EQ(TextLength, SQL_NULL_DATA);
+  EXPECT_STREQ(Text, "token");
+  Bind(1, SQL_PARAM_OUTPUT_STREAM, SQL_C_CHAR, SQL_LONGVARCHAR, Text, 0, nullptr);
+  EXPECT_EQ(FailureOf([&] { Statement.Execute("{call nothing(?)}"); }), "22002");
+}
+
+TEST_F(ProcedureCall, GoesOnWithTheNextSetWhenTheStreamsOfOneAreRead) {
+  Create("PROCEDURE echo(IN a INT, OUT t TEXT) SET t = NULLIF(a, 2)");
+  SQLINTEGER in[] = {1, 2, 3};
+  SQLLEN lengths[3] = {};
+  SQLSetStmtAttr(Statement.Handle(), SQL_ATTR_PARAMSET_SIZE, reinterpret_cast<SQLPOINTER>(3), 0);
+  Bind(1, SQL_PARAM_INPUT, SQL_C_SLONG, SQL_INTEGER, in, 0, nullptr);
+  Bind(2, SQL_PARAM_OUTPUT_STREAM, SQL_C_CHAR, SQL_LONGVARCHAR, Text, 0, lengths);
+  ASSERT_EQ(Statement.Execute("{call echo(?, ?)}"), SQL_PARAM_DATA_AVAILABLE);
+  std::string read;
+  for (SQLPOINTER token; Statement.Check(SQLParamData(Statement.Handle(), &token)) == SQL_PARAM_DATA_AVAILABLE;)
+    read += Statement.Text(2);
+  EXPECT_EQ(read, "13");
+  EXPECT_EQ(lengths[1], SQL_NULL_DATA);
+}
+
 TEST_F(ProcedureCall, StreamsLongOutputs) {
   Create("PROCEDURE long_(OUT a LONGTEXT, OUT n INT, OUT b LONGTEXT) SET a = REPEAT('a', 3000), n = 7, b = 'b'");
   SQLLEN length = 0;

@@ -159,8 +159,10 @@ SQLRETURN TODBCExecution::MoreResults() {
   if (!command_.NextResult()) return SQL_NO_DATA;
   if (StandsAtOutputs()) {
     StoreOutputs(set_ - 1);
-    if (statement_.Diagnostics().ReturnCode() == SQL_ERROR) return SQL_ERROR;
-    return statement_.State() == ssParamDataAvailable ? SQL_PARAM_DATA_AVAILABLE : SQL_NO_DATA;
+    if (statement_.State() == ssParamDataAvailable) return SQL_PARAM_DATA_AVAILABLE;
+    // The driver manager passes on no records with SQL_NO_DATA: a warning comes as a result without columns.
+    const SQLRETURN result = statement_.Diagnostics().ReturnCode();
+    return result == SQL_SUCCESS ? SQL_NO_DATA : result;
   }
   statement_.OpenResult();
   statement_.RowCount = command_.RowsAffected();

@@ -45,6 +45,7 @@ class TODBCExecution {
   // What a call has given back stands in the last of its results.
   bool StandsAtOutputs() const;
   void StoreOutputs(SQLULEN set);
+  // Behind the last one of a set of parameters, the next sets run.
   SQLRETURN NextStream(SQLPOINTER* token);
 
   TODBCStatement& statement_;

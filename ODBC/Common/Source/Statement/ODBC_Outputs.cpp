@@ -23,18 +23,19 @@ void TODBCExecution::StoreOutputs(SQLULEN set) {
     const TAppDesc* buffer = buffers.Record(number);
     const TIPDesc* parameter = statement_.IPD().Record(number);
     if (!buffer || !parameter || !call_->IsOutput(*parameter, number)) continue;
-    if (!buffer->DataPtr) {  // the application may only want to know whether there is a value
-      void* const indicator = buffers.GetIndicatorPtrByRow(*buffer, set);
-      if (indicator && Outputs()[number - 1u].IsNull()) Store<SQLLEN>(indicator, SQL_NULL_DATA);
-      continue;
+    const rynx::TWireValue& value = Outputs()[number - 1u];
+    TSQLState state = ssSuccess;
+    if (buffer->DataPtr && !IsStream(parameter->ParameterType)) {
+      TBoundColumn column = rowset.PlanColumn(buffers, number, CTypeOf(*buffer, *parameter));
+      state = column.Reader.CanRead() ? column.Convert(value, set, buffers.BindOffset()) : ss07006;
+    } else if (!value.IsNull()) {
+      // Without a pointer the application only wants to know whether there is a value.
+      hasStreams |= buffer->DataPtr != nullptr;
+    } else if (void* const indicator = buffers.GetIndicatorPtrByRow(*buffer, set)) {
+      Store<SQLLEN>(indicator, SQL_NULL_DATA);
+    } else if (buffer->DataPtr) {
+      state = ss22002;
     }
-    if (IsStream(parameter->ParameterType)) {
-      hasStreams = true;
-      continue;
-    }
-    TBoundColumn column = rowset.PlanColumn(buffers, number, CTypeOf(*buffer, *parameter));
-    const TSQLState state =
-        column.Reader.CanRead() ? column.Convert(Outputs()[number - 1u], set, buffers.BindOffset()) : ss07006;
     if (state != ssSuccess) statement_.Diagnostics().Add(state, {}, static_cast<int64_t>(set) + 1, number);
     worst = std::max(worst, state);
   }
@@ -62,7 +63,9 @@ SQLRETURN TODBCExecution::NextStream(SQLPOINTER* token) {
     return SQL_PARAM_DATA_AVAILABLE;
   }
   LeaveOutputs();
-  return SQL_NO_DATA;
+  if (!HasMoreSets()) return SQL_NO_DATA;
+  const SQLRETURN result = RunSets();
+  return result == SQL_PARAM_DATA_AVAILABLE || result == SQL_NEED_DATA ? ParamData(token) : result;
 }
 
 }  // namespace odbc
