@@ -236,7 +236,9 @@ std::string DriverName(TODBCConnection& connection) {
 }
 
 std::string DriverVersion(TODBCConnection& connection) {
-  return std::string(connection.IsClient(caAlteryx) ? "08" : "05") + ".01.0100";
+  constexpr int kVersion[4] = {DRIVER_VERSION_NUMBERS};
+  const int major = connection.IsClient(caAlteryx) ? 8 : kVersion[0];
+  return kelvorn::Format("%.2d.%.2d.%.2d%.2d", major, kVersion[1], kVersion[2], kVersion[3]);
 }
 
 // The answer of a query, or what is known without one.
