@@ -1,6 +1,7 @@
 #include "TestConnection.h"
 
 #include "Base/Module.h"
+#include "Handles/ODBC_DataSource.h"
 #include "Handles/ODBC_Platform.h"
 
 namespace setup {
@@ -50,8 +51,9 @@ TTestResult TestConnection(TForm form) {
   // Only what the form holds counts, not what is stored; and a test stores nothing.
   for (const char* keyword : {"DSN", "FILEDSN", "SAVEFILE"}) form.Put({keyword, {}});
   const std::string driver = form.Get(rynx::propDriver);
-  form.Put({"DRIVER", {}});
-  std::string text = "DRIVER={" + (driver.empty() ? OwnDriver() : driver) + "};" + form.ConnectionString();
+  rynx::TKeywordValues keywords = form.Keywords();
+  odbc::RemoveManagerKeywords(keywords);
+  std::string text = "DRIVER={" + (driver.empty() ? OwnDriver() : driver) + "};" + TForm(keywords).ConnectionString();
 
   const THandle environment(SQL_HANDLE_ENV, nullptr);
   MANAGER(SQLSetEnvAttr)(environment, SQL_ATTR_ODBC_VERSION, reinterpret_cast<SQLPOINTER>(SQL_OV_ODBC3), 0);

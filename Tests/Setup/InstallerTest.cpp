@@ -1,6 +1,7 @@
 // The setup library where there is no display.
 #include "Base/Module.h"
 #include "Setup/Installation.h"
+#include "TestConnection.h"
 
 namespace {
 
@@ -25,6 +26,15 @@ TEST_F(Installation, SavesAConnectionInAFileWithoutItsPassword) {
   EXPECT_EQ(File("saved.dsn").find(TestServer().Password), std::string::npos);
   EXPECT_EQ(Connect("FILEDSN=" + path, SQL_DRIVER_NOPROMPT).State, "08001");
   EXPECT_EQ(Connect("FILEDSN=" + path + password, SQL_DRIVER_NOPROMPT).Code, SQL_SUCCESS);
+}
+
+TEST_F(Installation, TestsAConnectionWithoutWhatIsMeantForTheDriverManager) {
+  const auto test = [](const std::string& more) {
+    const std::string keywords = "Driver=Quelta MySQL;" + TestServer().Keywords() + ';' + more;
+    return setup::TestConnection(setup::TForm(rynx::ParseConnectionString(keywords))).Message;
+  };
+  EXPECT_EQ(test("DSN=unsaved;Trace=No;driver64=/usr/lib/other.so"), "The connection works.");
+  EXPECT_NE(test("Datbase=shop").find("Invalid connection string attribute"), std::string::npos);
 }
 
 TEST_F(Installation, ChangesOnlyWhatIsNamed) {

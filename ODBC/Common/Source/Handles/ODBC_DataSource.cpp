@@ -25,10 +25,14 @@ bool IsOneOf(std::span<const std::string_view> keywords, std::string_view name) 
 
 }  // namespace
 
+void RemoveManagerKeywords(rynx::TKeywordValues& keywords) {
+  std::erase_if(keywords, [](const auto& keyword) { return IsOneOf(kManagerKeywords, keyword.Name); });
+}
+
 rynx::TKeywordValues ReadDataSource(const std::string& name) {
   std::optional<rynx::TKeywordValues> keywords = GetDSNConnectionString(name);
   if (!keywords) throw EODBCError(ssIM002);
-  std::erase_if(*keywords, [](const auto& keyword) { return IsOneOf(kManagerKeywords, keyword.Name); });
+  RemoveManagerKeywords(*keywords);
   return std::move(*keywords);
 }
 

@@ -9,6 +9,9 @@
 
 namespace odbc {
 
+// Those of a data source that are meant for the driver manager, "Driver" among them.
+void RemoveManagerKeywords(rynx::TKeywordValues& keywords);
+
 // The keywords stored for a data source, without those meant for the driver manager. Throws IM002 when there is no
 // such data source.
 rynx::TKeywordValues ReadDataSource(const std::string& name);
