@@ -134,6 +134,23 @@ TEST_P(Positioned, AddsRowsThatCanBeChangedAtOnce) {
   EXPECT_EQ(cursor.Scroll(SQL_FETCH_LAST), (TIds{4, 20, 30}));
 }
 
+TEST_P(Positioned, KeepsTheDefaultsOfAnAddedRowThatIsWrittenBack) {
+  cursor.Set(SQL_ATTR_ROW_ARRAY_SIZE, 1);
+  char note[8];
+  SQLLEN noteLength;
+  SQLBindCol(cursor.Handle(), 3, SQL_C_CHAR, note, sizeof note, &noteLength);
+  for (const bool byBookmark : {false, true}) {
+    cursor.Put(1, 5 + byBookmark, "added");
+    noteLength = SQL_COLUMN_IGNORE;
+    cursor.Bulk(SQL_ADD);
+    client.Run("UPDATE t SET name = 'other' WHERE name = 'added'");  // its key alone finds it
+    byBookmark ? void(cursor.Bulk(SQL_FETCH_BY_BOOKMARK)) : void(cursor.Scroll(SQL_FETCH_LAST));
+    cursor.Put(1, cursor.Id[0], "changed");
+    EXPECT_EQ(cursor.Bulk(SQL_UPDATE_BY_BOOKMARK), SQL_SUCCESS);
+  }
+  EXPECT_EQ(client.Table(), "1 n1 x1,2 n2 x2,3 n3 x3,4 n4 x4,5 changed new,6 changed new");
+}
+
 TEST_P(Positioned, WorksByBookmarks) {
   cursor.Scroll(SQL_FETCH_LAST);
   const uint64_t second = cursor.Bookmark[0], fourth = cursor.Bookmark[2];

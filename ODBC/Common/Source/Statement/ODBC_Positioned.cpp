@@ -188,6 +188,7 @@ SQLUSMALLINT TODBCPositioned::UpdateRecord(SQLULEN row, TItem item) {
 }
 
 SQLUSMALLINT TODBCPositioned::RefreshRecord(SQLULEN row, TItem item) {
+  if (info_.IsByBookmark()) records_.CompleteRecord(item);  // it may be in no rowset that was fetched
   ++statement_.RowCount;
   return statement_.RetrieveData ? statement_.Rowset().ConvertRow(records_.GetRecord(item), row) : SQL_ROW_SUCCESS;
 }

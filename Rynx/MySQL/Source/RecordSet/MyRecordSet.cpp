@@ -241,9 +241,11 @@ void TMySQLRecordSet::SortItems(std::string_view names) {
 }
 
 bool TMySQLRecordSet::LoadRowset(size_t recordNo, size_t rows) {
-  if (!smartFetch_) return true;
+  if (!smartFetch_ && !(data_ && updater_)) return true;
   std::vector<TItem> items;
   while (items.size() < rows && data_->ItemAt(recordNo) != 0) items.push_back(data_->ItemAt(recordNo++));
+  for (const TItem item : items) CompleteRecord(item);
+  if (!smartFetch_) return true;
   smartFetch_->SetRowset(items);
   const size_t count = RecordCount();
   for (const TItem item : items) CheckFetched(item, std::max(rows, FetchRows));

@@ -107,8 +107,8 @@ class TMySQLRecordSet {
     firstKept_ = rowsRead_ + 1;
     toKeep_ = keptRows;
   }
-  // With smart fetch, reads the rows of a rowset, which then stay until the next one. False when rows have dropped
-  // out of the result meanwhile, and others have these numbers.
+  // Asks for what the stored rows of a rowset lack. With smart fetch that may be the rows, which then stay until the
+  // next rowset. False when rows have dropped out of the result meanwhile, and others have these numbers.
   bool LoadRowset(size_t recordNo, size_t rows);
   bool GetNextRecord() { return data_ ? data_->GetNextRecord() : NextStreamed(); }
   // Rows that have streamed past don't come back.
@@ -154,6 +154,9 @@ class TMySQLRecordSet {
   std::optional<int64_t> Apply(_TStatementType kind, TItem& item, TNewValues values);
   // The same with values as GetFieldAsVariant gives them. An empty variant is one that was not changed.
   std::optional<int64_t> PostRecord(_TStatementType kind, TItem& item, std::span<const Variant> values);
+  // Asks for the values that the server has put into a row that was changed here, defaults for one. False when the
+  // row is not found again for sure. LoadRowset and Apply do this themselves.
+  bool CompleteRecord(TItem item);
   // The statements that lock a row or read it again, and with item 0 those for the whole result. A quick refresh asks
   // for what is as new as the latest stored row; where rows stream past or are read by their keys, for all.
   TGeneratedSQL GenerateSQL(_TStatementType kind, TItem item = 0);

@@ -68,15 +68,9 @@ TGeneratedSQL TMySQLRecordSet::GenerateSQL(_TStatementType kind, TItem item) {
 std::optional<int64_t> TMySQLRecordSet::Apply(_TStatementType kind, TItem& item, TNewValues values) {
   if (!updater_)
     updater_ = std::make_unique<TMyUpdater>(sideCommand_, TGeneratorSource{fields_, GetKeyAndDataFields(), Query()});
-  TRowValues old = kind == _stInsert ? TRowValues() : GetRecord(item);
-  if (kind != _stInsert && old.empty()) return std::nullopt;
+  if (kind != _stInsert && (GetRecord(item).empty() || !CompleteRecord(item))) return std::nullopt;
+  const TRowValues old = kind == _stInsert ? TRowValues() : GetRecord(item);
   connection_.StartTransaction();
-  if (kind != _stInsert && updater_->IsIncomplete(item)) {
-    TRecord whole = updater_->Complete(item, old);
-    if (!whole) return std::nullopt;
-    PutRecord(item, std::move(whole));
-    old = GetRecord(item);
-  }
   values = updater_->Settle(old, values);
   const std::optional<int64_t> affected =
       updater_->Send(kind, old, encryption_ ? encryption_->EncryptValues(values) : values);
@@ -91,6 +85,17 @@ std::optional<int64_t> TMySQLRecordSet::Apply(_TStatementType kind, TItem& item,
   }
   if (kind == _stUpdate || (kind == _stInsert && data_)) updater_->NoteServerValues(kind, item, values);
   return affected;
+}
+
+bool TMySQLRecordSet::CompleteRecord(TItem item) {
+  if (!updater_ || !updater_->IsIncomplete(item)) return true;
+  const TRowValues row = GetRecord(item);
+  if (row.empty()) return false;
+  connection_.StartTransaction();
+  TRecord whole = updater_->Complete(item, row);
+  if (!whole) return false;
+  PutRecord(item, std::move(whole));
+  return true;
 }
 
 void TMySQLRecordSet::PutRecord(TItem item, TRecord record) {

@@ -158,18 +158,19 @@ void TMyUpdater::NoteServerValues(_TStatementType kind, TItem item, TNewValues v
       return !field.Nullable && std::holds_alternative<std::monostate>(*values[first]);
     return kind == _stInsert || field.IsCurrentTimestamp;
   };
-  if (!keys.Keys.empty() && std::ranges::none_of(keys.Keys, isUnknown)) return;
+  if (kind != _stInsert && !keys.Keys.empty() && std::ranges::none_of(keys.Keys, isUnknown)) return;
   for (const size_t i : keys.Data)
-    if (isUnknown(i) && (CanBeCompared(source_.Fields[i]) || std::ranges::count(keys.Keys, i) > 0))
-      unknown_[item].push_back(i);
+    if (isUnknown(i)) unknown_[item].push_back(i);
 }
 
 TRecord TMyUpdater::Complete(TItem item, TRowValues row) {
   TKeyAndDataFields search = source_.Keys;
-  search.Keys = std::exchange(search.Data, unknown_.at(item));
-  std::erase_if(search.Keys, [&](size_t i) {
-    return !CanBeCompared(source_.Fields[i]) || std::ranges::count(search.Data, i) > 0;
-  });
+  search.Data = unknown_.at(item);
+  const auto isUnknown = [&search](size_t i) { return std::ranges::count(search.Data, i) > 0; };
+  if (search.Keys.empty() || std::ranges::any_of(search.Keys, isUnknown)) {
+    search.Keys = source_.Keys.Data;
+    std::erase_if(search.Keys, [&](size_t i) { return !CanBeCompared(source_.Fields[i]) || isUnknown(i); });
+  }
   if (search.Keys.empty()) return {};
   TGeneratedSQL refresh = GenerateSQL(_stRefresh, {source_.Fields, search}, row, {});
   const TSQLParser parser(refresh.Text += " LIMIT 2");

@@ -25,10 +25,11 @@ class TMyUpdater {
   TRecord ChangedRecord(TRowValues old, TNewValues values) const;
 
   // Where the server has put values of its own into columns that find the row, what is stored would find none, or
-  // another. Such a row is noted after its insert or update, and must be completed before it is changed again.
+  // another; and the NULL that is stored for a default would replace it when the row is written back. Such a row is
+  // noted after its insert or update, and must be completed before it is changed again.
   void NoteServerValues(_TStatementType kind, TItem item, TNewValues values);
   bool IsIncomplete(TItem item) const { return unknown_.contains(item); }
-  // Asks for the one row that has all the other values; no record when there are several, or none.
+  // Asks for the one row that has its key, or else all the other values; no record when there are several, or none.
   TRecord Complete(TItem item, TRowValues row);
 
  private:
