@@ -4,6 +4,7 @@
 #include <fstream>
 
 #include "Connect.h"
+#include "Support/MessageOf.h"
 
 using namespace rynx;
 
@@ -57,6 +58,18 @@ TEST(BrokenServer, EndsTheConversation) {
     EXPECT_FALSE(connection.Connected()) << c.What;
     EXPECT_EQ(ErrorOf([&] { connection.Ping(); }), 2006) << c.What;
   }
+}
+
+TEST(BrokenServer, HangsUpOnAStatementThatIsTooLarge) {
+  const TScriptedServer server({[](TScriptedClient& client) {
+    client.Login();
+    client.ReceiveBytes(4);
+    client.Reset();
+  }});
+  TConnection connection(OptionsFor(server));
+  const std::string message = MessageOf([&] { connection.Query(std::string(40'000'000, ' '), 0); });
+  EXPECT_NE(message.find("40000000 bytes, which may be more than the server's max_allowed_packet"), message.npos)
+      << message;
 }
 
 TEST(BrokenServer, BreaksOffInsideARow) {

@@ -28,7 +28,17 @@ void CheckNumber(const char* format, uint8_t received, uint8_t& expected) {
 void TMySqlNet::SendCommand(TServerCommand command, std::string_view head, std::string_view body) {
   packetNumber_ = frameNumber_ = 0;
   std::string start(1, static_cast<char>(command));
-  SendPacket(start.append(head), body);
+  try {
+    SendPacket(start.append(head), body);
+  } catch (const EMySqlException& error) {
+    // A server that finds a command too large says so and hangs up, while we are still writing.
+    constexpr size_t kLeastUsualLimit = 1 << 20;
+    if (error.IsTimeout() || body.size() < kLeastUsualLimit) throw;
+    throw EMySqlException(2013,
+                          kelvorn::Format("%s\r\nThe statement has %d bytes, which may be more than the server's "
+                                          "max_allowed_packet.",
+                                          vio_->LastError(), body.size()));
+  }
 }
 
 TMySqlNet::THeader TMySqlNet::NextHeader(size_t length) {
