@@ -101,6 +101,20 @@ TEST(ParameterArrays, RunInEveryShape) {
     }
 }
 
+// A program that is promised a count for each set looks for the one that has failed.
+TEST(ParameterArrays, PromiseOneCountForAllSets) {
+  const TClient client;
+  SQLUINTEGER counts = 0;
+  SQLGetInfo(client.Handle(), SQL_PARAM_ARRAY_ROW_COUNTS, &counts, sizeof counts, nullptr);
+  EXPECT_EQ(counts, SQLUINTEGER{SQL_PARC_NO_BATCH});
+
+  const TStatement statement(client);
+  client.Run("CREATE TEMPORARY TABLE a (a INT, b VARCHAR(10))");
+  TSets sets(statement, {1, 2}, {"a", "b"});
+  EXPECT_EQ(sets.Run("INSERT INTO a VALUES (?, ?)", false), "2 2 0 0");
+  EXPECT_EQ(SQLMoreResults(statement.Handle()), SQL_NO_DATA);
+}
+
 // Some programs set a size of 0 for a single set.
 TEST(ParameterArrays, HaveOneSetAtLeast) {
   const TClient client;

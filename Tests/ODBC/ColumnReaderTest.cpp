@@ -38,3 +38,18 @@ TEST(ColumnReader, ShowsNumbersAndDatesAsTheUserHasThem) {
     EXPECT_EQ(std::string_view(text, length), c.shown);
   }
 }
+
+// A server that announces more must not have gigabytes of blanks made for each row.
+TEST(ColumnReader, FillsUpNoLongerCharThanThereIs) {
+  const TFormatSettings formats;
+  for (const auto& [announced, filled] : {std::pair(255u, 255), {256u, 2}, {4'000'000'000u, 2}}) {
+    TMySQLFieldDesc field;
+    field.DBType = dbChar;
+    field.DataType = dtAStr;
+    field.Length = announced;
+    char text[300];
+    SQLLEN length;
+    odbc::TColumnReader(field, SQL_C_CHAR, 0, 0, formats).Read({"ab", 2}, text, sizeof text, length);
+    EXPECT_EQ(length, filled) << announced;
+  }
+}
