@@ -2,10 +2,13 @@
 #include <openssl/objects.h>
 #include <openssl/x509.h>
 
+#include <sstream>
+
 #include "ASN1/Compiler.h"
 #include "ASN1/Values.h"
 #include "ErrorOf.h"
 #include "OpenSSL.h"
+#include "Support/MessageOf.h"
 
 using namespace kelvorn;
 
@@ -22,6 +25,44 @@ TEST(ASN1, EveryDescriptionCompiles) {
     TKvASN1Compiler compiler;
     EXPECT_NO_THROW(compiler.Parse(static_cast<TKvASN1Description>(i))) << i;
   }
+}
+
+TEST(ASN1, CompilesTheLanguage) {
+  const auto root = CompileDescription(
+      R"("a b" OPTIONAL [30] IMPLICIT SET[] {OID(1.2), }BIT {INT} [1] IMPLICIT INT, [2] CHOICE {INT, NULL} CHOICE {OID})");
+  ASSERT_EQ(root.Children.size(), 5u);
+  const TKvLexemDeclaration& set = root.Children[0];
+  EXPECT_EQ(set.Name, "a b");
+  EXPECT_TRUE(set.IsOptional && set.IsRepeated && set.IsConstant);
+  EXPECT_EQ(set.Tag, 0xBE);
+  EXPECT_EQ(set.Children.at(0).FixedOID, "1.2");
+  EXPECT_EQ(root.Children[1].Children.at(0).Type, dtInteger);
+  EXPECT_EQ(root.Children[2].Tag, 0x81);
+  EXPECT_EQ(root.Children[3].Type, dtSimpleChoice);
+  EXPECT_EQ(root.Children[4].Type, dtChoice);
+
+  for (const char* faulty : {"\"name INT",
+                             "[0 INT",
+                             "[] INT",
+                             "[1x] INT",
+                             "[31] INT",
+                             "OID(1.2",
+                             "SEQ[ ] {INT}",
+                             "Int",
+                             "INTEGER",
+                             "IMPLICIT INT",
+                             "[0] IMPLICIT ANY",
+                             "[0] IMPLICIT ARRAY[] {INT}",
+                             "[0] IMPLICIT CHOICE {INT}",
+                             "SEQ",
+                             "SET[]",
+                             "CHOICE",
+                             "SEQ {INT",
+                             "INT {INT}",
+                             "INT(1)",
+                             "INT} INT",
+                             "SEQ <Nothing>"})
+    EXPECT_EQ(ErrorOf([&] { CompileDescription(faulty); }), seWrongDataFormat) << faulty;
 }
 
 TEST(ASN1, MatchesOnlyWhatFits) {
@@ -56,6 +97,32 @@ TEST(ASN1, MatchesOnlyWhatFits) {
   }
   const TBytes nineLengthBytes = HexToBytes("0489010101010101010101");
   EXPECT_EQ(ErrorOf([&] { TKvASN1Compiler().Parse(asn1_EC_POINT_DESC, nineLengthBytes); }), seWrongDataFormat);
+  const TBytes keyInNoBits = HexToBytes("3011300d06092a864886f70d01010105000300");
+  EXPECT_EQ(ErrorOf([&] { TKvASN1Compiler().Parse(asn1_RSA_PUBLIC_KEY_OPENSSL_DESC2, keyInNoBits); }),
+            seWrongDataFormat);
+}
+
+TEST(ASN1, ReadsFromWhereAStreamStands) {
+  TKvASN1Compiler compiler;
+  {
+    std::istringstream stream("abc" + std::string(AsText(HexToBytes("3082138f02821388"))) + std::string(5000, 'r') +
+                              "\2\1\7");
+    stream.ignore(3);
+    ASSERT_TRUE(compiler.Parse(asn1_EC_SIGN_DESC, stream));
+  }
+  EXPECT_EQ(compiler["S"].AsInteger(), 7);
+  EXPECT_EQ(compiler["S"].Offset(), 5011u);
+}
+
+TEST(ASN1, NestsDeeperThanAnyStack) {
+  constexpr size_t kDepth = 200'000;
+  TBytes data = HexToBytes("06012a");
+  for (size_t i = 0; i < kDepth; ++i) data.insert(data.end(), {0x30, 0x80});
+  data.resize(data.size() + 2 * kDepth);
+  TKvASN1Compiler compiler;
+  ASSERT_TRUE(compiler.Parse(asn1_ATTR_AND_VALUE_DESC, data));
+  EXPECT_EQ(compiler["AttrValue"].EncodedData().size(), 4 * kDepth);
+  EXPECT_FALSE(compiler.Parse(asn1_ATTR_AND_VALUE_DESC, TByteView(data).first(data.size() - 2)));
 }
 
 TEST(ASN1, ItemsStayInsideTheirList) {
@@ -97,6 +164,48 @@ TEST(ASN1, BuildsStructures) {
   EXPECT_EQ(ErrorOf([] { TKvASN1Compiler().Build(); }), seInternalError);
 }
 
+TEST(ASN1, BuildsTheChosenAlternative) {
+  TKvASN1Compiler compiler;
+  compiler.Parse(asn1_EC_DOMAIN_PARAMS_DESC);
+  TKvLexemInfo& choice = compiler.Root();
+  EXPECT_EQ(&choice.GetChoiceLexem(), &choice);
+  choice.SetChoiceLexem("implicitca");
+  EXPECT_EQ(choice.GetChoiceLexem().Name(), "ImplicitCA");
+  EXPECT_EQ(Hex(compiler.Build()), "05 00");
+  EXPECT_EQ(ErrorOf([&] { choice.SetChoiceLexem("Nothing"); }), seInvalidInputArgs);
+  EXPECT_EQ(ErrorOf([&] { choice["Curve"].SetChoiceLexem("A"); }), seInvalidInputArgs);
+
+  // With an alternative that has no value, the choice's tag goes too.
+  compiler.Parse(asn1_EC_PRIVATE_KEY_DESC);
+  TKvLexemInfo& parameters = compiler["Params"];
+  parameters["Named"].SetAsOID("1.2");
+  EXPECT_EQ(Hex(compiler.Build()), "30 05 a0 03 06 01 2a");
+  parameters.SetChoiceLexem("Specified");
+  EXPECT_EQ(Hex(compiler.Build()), "30 00");
+}
+
+TEST(ASN1, BuildsListsInTheirOwnOrder) {
+  TKvASN1Compiler compiler;
+  compiler.Parse(asn1_ATTRIBUTE_DESC);
+  TKvLexemInfo& list = compiler["Values"];
+  list.SetValueCount(3);
+  for (size_t i = 0; i < list.ValueCount(); ++i) {
+    TKvLexemInfo& value = list.GetValue(i)["Value"];
+    value.SetDataType(dtUTF8String);
+    value.SetAsWideString(std::u16string(1, u'ü' - i));
+    EXPECT_EQ(ErrorOf([&] { value.SetDataType(dtUTF8String); }), seDataTypeIsSet);
+  }
+  list.SetValueCount(2);
+  EXPECT_EQ(Hex(compiler.Build()), "30 0a 31 08 0c 02 c3 bc 0c 02 c3 bb");
+  EXPECT_EQ(list.GetValue(1)["Value"].AsWideString(), u"û");
+  EXPECT_EQ(MessageOf([&] { list.GetValue(2); }), "List index out of bounds (2)");
+
+  list.SetValueCount(0);
+  EXPECT_EQ(Hex(compiler.Build()), "30 02 31 00");
+  EXPECT_EQ(ErrorOf([&] { list.GetValue(0); }), seInvalidInputArgs);
+  EXPECT_EQ(ErrorOf([&] { compiler["Type"].AddValue(); }), seCannotConvert);
+}
+
 TEST(ASN1, LeavesRoomForContent) {
   TKvASN1Compiler compiler;
   compiler.Parse(asn1_SIGNED_DATA_DESC);
@@ -120,6 +229,7 @@ TEST(ASN1, ReadsCertificates) {
   EXPECT_EQ(certificate["SerialNumber"].AsInteger(), 0xC0FFEE);
   EXPECT_EQ(certificate["Subject"].Values().size(), 3u);
   EXPECT_EQ(certificate["Subject"].Values()[2]["AttrValue"].AsString(), "Host");
+  EXPECT_EQ(certificate["NotBefore"].Name(), "NotBefore");
   EXPECT_EQ(certificate["NotBefore"].DataType(), dtUTCTime);
   EXPECT_EQ(certificate["NotAfter"].DataType(), dtGeneralizedTime);
   EXPECT_EQ(certificate["NotAfter"].AsDateTime() - certificate["NotBefore"].AsDateTime(), std::chrono::days(20000));
@@ -275,7 +385,10 @@ TEST(ASN1Values, ObjectIdentifiers) {
   }
   for (const char* text : {"", "1", "1.2.x", "3.1", "1.40", "1.2.999999999999999999999999999999999999999999"})
     EXPECT_EQ(ErrorOf([&] { EncodeOID(dtObjectIdentifier, text); }), seCannotConvert) << text;
-  EXPECT_EQ(ErrorOf([] { DecodeOID(dtObjectIdentifier, HexToBytes("2a86")); }), seWrongDataFormat);
+  EXPECT_EQ(Hex(EncodeOID(dtObjectIdentifier, "1.2..3.")), "2a 00 03 00");
+  // The last two would be the common name's but for a group of zeros.
+  for (const char* content : {"2a86", "55048003", "80550403"})
+    EXPECT_EQ(ErrorOf([&] { DecodeOID(dtObjectIdentifier, HexToBytes(content)); }), seWrongDataFormat) << content;
 }
 
 TEST(ASN1Values, Texts) {
@@ -293,7 +406,10 @@ TEST(ASN1Values, Texts) {
     EXPECT_EQ(Hex(EncodeText(c.type, c.text)), c.content);
     EXPECT_EQ(DecodeText(c.type, EncodeText(c.type, c.text)), c.text);
   }
-  EXPECT_EQ(Hex(EncodeText(dtOctetString, "0A:1B")), "0a 1b");
+  for (const char* text : {"0A:1B", "0a1b", "xa 1b:2"})
+    EXPECT_EQ(Hex(EncodeText(dtOctetString, text)), "0a 1b") << text;
+  EXPECT_EQ(Hex(EncodeText(dtNull, "0a")), "");
+  EXPECT_EQ(DecodeText(dtBoolean, {}), "False");
 }
 
 TEST(ASN1Values, Integers) {
@@ -330,8 +446,9 @@ TEST(ASN1Values, Times) {
     EXPECT_EQ(AsText(EncodeTime(c.type, c.time)), c.content);
   }
   EXPECT_EQ(ErrorOf([] { DecodeTime(dtUTCTime, AsBytes("491231235959+0100")); }), seCannotConvert);
-  for (const sys_days unwritable : {sys_days(1949y / 12 / 31), sys_days(2050y / 1 / 1)})
+  for (const sys_days unwritable : {sys_days(1949y / 12 / 31), sys_days(2050y / 1 / 1), sys_days(20000y / 1 / 1)})
     EXPECT_EQ(ErrorOf([&] { EncodeTime(dtUTCTime, unwritable); }), seCannotConvert);
+  EXPECT_EQ(ErrorOf([] { EncodeTime(dtGeneralizedTime, sys_days(10000y / 1 / 1)); }), seCannotConvert);
 
   // Text is local, by the rules of the date itself: an hour more in summer, whenever it is read.
   setenv("TZ", "CET-1CEST,M3.5.0,M10.5.0/3", 1);

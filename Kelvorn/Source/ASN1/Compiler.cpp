@@ -1,6 +1,9 @@
 #include "ASN1/Compiler.h"
 
+#include <istream>
+
 #include "Base/Errors.h"
+#include "Base/Streams.h"
 
 namespace kelvorn {
 
@@ -12,7 +15,20 @@ void TKvASN1Compiler::Parse(TKvASN1Description description) {
 
 bool TKvASN1Compiler::Parse(TKvASN1Description description, TByteView data) {
   tree_ = std::make_unique<TKvLexemInfo>(DeclarationOf(description), nullptr);
+  tree_->encoded_ = data;
   return tree_->MatchChildren(data);
+}
+
+bool TKvASN1Compiler::Parse(TKvASN1Description description, std::istream& stream) {
+  const std::streamoff start = stream.tellg();  // negative in a stream without positions
+  TBytes data;
+  uint8_t room[4096];
+  for (TByteView block; !(block = ReadBlock(stream, room)).empty();)
+    data.insert(data.end(), block.begin(), block.end());
+  streamData_ = std::move(data);
+  const bool matches = Parse(description, streamData_);
+  if (start > 0) tree_->offset_ = start;
+  return matches;
 }
 
 TBytes TKvASN1Compiler::Build() {

@@ -1,6 +1,8 @@
 // Reads and writes ASN.1 structures by their descriptions.
 #pragma once
 
+#include <iosfwd>
+
 #include "ASN1/LexemInfo.h"
 
 namespace kelvorn {
@@ -14,6 +16,8 @@ class TKvASN1Compiler {
   // ignored. A header that does not fit into its surroundings fails with seWrongDataFormat.
   bool Parse(TKvASN1Description description, TByteView data);
   bool Parse(TKvASN1Description description, TBytes&& data) = delete;
+  // The same for the rest of a stream, of which the compiler keeps a copy.
+  bool Parse(TKvASN1Description description, std::istream& stream);
 
   // The encoding of the present elements, in the description's order.
   TBytes Build();
@@ -27,6 +31,7 @@ class TKvASN1Compiler {
   TKvLexemInfo& Tree();
 
   std::unique_ptr<TKvLexemInfo> tree_;
+  TBytes streamData_;
 };
 
 }  // namespace kelvorn

@@ -1,6 +1,7 @@
 // The types of ASN.1 elements.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <string_view>
 
@@ -10,6 +11,7 @@ enum class TKvASN1DataType : uint8_t {
   dtAny,
   dtImplicitArray,  // items that follow one another without a header around them
   dtChoice,
+  dtSimpleChoice,  // between plain values: the element itself takes the type that the data have
   dtBoolean,
   dtInteger,
   dtBit,
@@ -43,11 +45,32 @@ struct TKvASN1TypeInfo {
 
 // In the order of TKvASN1DataType.
 inline constexpr TKvASN1TypeInfo kASN1Types[] = {
-    {"ANY", 0},        {"ARRAY", 0},         {"CHOICE", 0},          {"BOOL", 0x01},       {"INT", 0x02},
-    {"BIT", 0x03},     {"OCTSTR", 0x04},     {"NULL", 0x05},         {"OID", 0x06},        {"ENUM", 0x0A},
-    {"UTF8STR", 0x0C}, {"NUMERICSTR", 0x12}, {"PRINTABLESTR", 0x13}, {"TELETEXSTR", 0x14}, {"VIDEOTEXSTR", 0x15},
-    {"IA5STR", 0x16},  {"GRAPHICSTR", 0x19}, {"VISIBLESTR", 0x1A},   {"GENERALSTR", 0x1B}, {"UNIVERSALSTR", 0x1C},
-    {"BMPSTR", 0x1E},  {"UTCTIME", 0x17},    {"GENTIME", 0x18},      {"SEQ", 0x30},        {"SET", 0x31},
+    {"ANY", 0},
+    {"ARRAY", 0},
+    {"CHOICE", 0},
+    {"CHOICE", 0},
+    {"BOOL", 0x01},
+    {"INT", 0x02},
+    {"BIT", 0x03},
+    {"OCTSTR", 0x04},
+    {"NULL", 0x05},
+    {"OID", 0x06},
+    {"ENUM", 0x0A},
+    {"UTF8STR", 0x0C},
+    {"NUMERICSTR", 0x12},
+    {"PRINTABLESTR", 0x13},
+    {"TELETEXSTR", 0x14},
+    {"VIDEOTEXSTR", 0x15},
+    {"IA5STR", 0x16},
+    {"GRAPHICSTR", 0x19},
+    {"VISIBLESTR", 0x1A},
+    {"GENERALSTR", 0x1B},
+    {"UNIVERSALSTR", 0x1C},
+    {"BMPSTR", 0x1E},
+    {"UTCTIME", 0x17},
+    {"GENTIME", 0x18},
+    {"SEQ", 0x30},
+    {"SET", 0x31},
 };
 
 constexpr uint8_t TagOfType(TKvASN1DataType type) {

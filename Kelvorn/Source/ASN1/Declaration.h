@@ -19,14 +19,20 @@ struct TKvLexemDeclaration {
   bool IsConstant = false;  // NULL, a fixed object identifier, or a structure around one: present without a value
   std::string_view FixedOID;
   std::vector<TKvLexemDeclaration> Children;
+  std::vector<TKvASN1DataType> ChoiceDataTypes;  // of a simple choice, which has no children
 
   bool HasWrapper() const { return Tag != 0 && !IsImplicit; }
   // Whether an element that begins with this identifier byte can be this one.
   bool Accepts(uint8_t identifier) const;
+  // The same for what stands inside the wrapper.
+  bool AcceptsUntagged(uint8_t identifier) const;
 };
 
-// The top-level elements of a description, as children of a root without a name. Compiled on first use, by one thread
-// while others wait; never changed after that.
+// The top-level elements of a text in the language of Descriptions.inc, as children of a root without a name. The
+// text must outlive them. A faulty one fails with seWrongDataFormat.
+TKvLexemDeclaration CompileDescription(std::string_view text);
+
+// A built-in description, compiled on first use by one thread while others wait; never changed after that.
 const TKvLexemDeclaration& DeclarationOf(TKvASN1Description description);
 
 }  // namespace kelvorn

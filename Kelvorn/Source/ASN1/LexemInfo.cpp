@@ -1,7 +1,10 @@
 #include "ASN1/LexemInfo.h"
 
+#include <algorithm>
+
 #include "ASN1/Values.h"
 #include "Base/Errors.h"
+#include "Base/ListIndex.h"
 #include "Base/Text.h"
 
 namespace kelvorn {
@@ -9,40 +12,61 @@ namespace kelvorn {
 TKvLexemInfo::TKvLexemInfo(const TKvLexemDeclaration& declaration, TKvLexemInfo* parent)
     : declaration_(declaration), parent_(parent), dataType_(declaration.Type), isNull_(!declaration.IsConstant) {}
 
+TKvLexemInfo& TKvLexemInfo::Child(size_t index) {
+  children_.resize(declaration_.Children.size());
+  if (!children_[index]) children_[index] = std::make_unique<TKvLexemInfo>(declaration_.Children[index], this);
+  return *children_[index];
+}
+
 const TKvLexemInfo::TElements& TKvLexemInfo::Children() {
-  if (children_.empty()) {
-    children_.reserve(declaration_.Children.size());
-    for (const TKvLexemDeclaration& child : declaration_.Children)
-      children_.push_back(std::make_unique<TKvLexemInfo>(child, this));
-  }
+  for (size_t i = 0; i < declaration_.Children.size(); ++i) Child(i);
   return children_;
 }
 
 TKvLexemInfo& TKvLexemInfo::GetValueByName(std::string_view name) {
-  TKvLexemInfo* element = Find(name);
+  TKvLexemInfo* element = FindChild(name);
   if (!element) throw EKvError::Filled(seLexemNotFound, name);
-  return element->Chosen();
+  return element->GetChoiceLexem();
 }
 
-TKvLexemInfo* TKvLexemInfo::Find(std::string_view name) {
+TKvLexemInfo* TKvLexemInfo::FindChild(std::string_view name) {
   if (!items_.empty()) {
     for (const auto& item : items_)
-      if (TKvLexemInfo* element = item->Find(name)) return element;
+      if (TKvLexemInfo* element = item->FindChild(name)) return element;
     return nullptr;
   }
   for (const auto& child : Children())
     if (EqualsNoCase(child->Name(), name)) return child.get();
   for (const auto& child : Children()) {
     if (child->chosen_ && EqualsNoCase(child->chosen_->Name(), name)) return child->chosen_;
-    if (TKvLexemInfo* element = child->Chosen().Find(name)) return element;
+    if (TKvLexemInfo* element = child->GetChoiceLexem().FindChild(name)) return element;
   }
   return nullptr;
 }
 
+void TKvLexemInfo::SetChoiceLexem(std::string_view name) {
+  const auto alternative =
+      std::ranges::find_if(Children(), [name](const auto& child) { return EqualsNoCase(child->Name(), name); });
+  if (dataType_ != dtChoice || alternative == children_.end()) throw EKvError(seInvalidInputArgs);
+  chosen_ = alternative->get();
+}
+
+TKvLexemInfo& TKvLexemInfo::GetValue(size_t index) const {
+  if (items_.empty()) throw EKvError(seInvalidInputArgs);
+  return *ItemAt(items_, index);
+}
+
 TKvLexemInfo& TKvLexemInfo::AddValue() {
-  items_.push_back(std::make_unique<TKvLexemInfo>(declaration_, this));
-  items_.back()->MakePresent();
+  SetValueCount(items_.size() + 1);
   return *items_.back();
+}
+
+void TKvLexemInfo::SetValueCount(size_t count) {
+  if (!IsList()) throw EKvError(seCannotConvert);
+  MakePresent();
+  if (count < items_.size()) items_.resize(count);
+  while (items_.size() < count)
+    items_.emplace_back(std::make_unique<TKvLexemInfo>(declaration_, this))->isNull_ = false;
 }
 
 TByteView TKvLexemInfo::AsBytes() const {
@@ -50,6 +74,9 @@ TByteView TKvLexemInfo::AsBytes() const {
 }
 std::string TKvLexemInfo::AsString() const {
   return DecodeText(dataType_, content_);
+}
+std::u16string TKvLexemInfo::AsWideString() const {
+  return Utf8ToUtf16(AsString());
 }
 bool TKvLexemInfo::AsBoolean() const {
   return DecodeBoolean(dataType_, content_);
@@ -73,6 +100,9 @@ void TKvLexemInfo::SetAsBytes(TByteView value) {
 void TKvLexemInfo::SetAsString(std::string_view value) {
   Store(EncodeText(dataType_, value));
 }
+void TKvLexemInfo::SetAsWideString(std::u16string_view value) {
+  SetAsString(Utf16ToUtf8(value));
+}
 void TKvLexemInfo::SetAsBoolean(bool value) {
   Store(EncodeBoolean(dataType_, value));
 }
@@ -90,7 +120,7 @@ void TKvLexemInfo::SetAsDateTime(std::chrono::sys_seconds value) {
 }
 
 void TKvLexemInfo::SetEncodedData(TByteView value) {
-  Store({value.begin(), value.end()});
+  Store(ToBytes(value));
   isEncoded_ = true;
 }
 
@@ -103,6 +133,13 @@ void TKvLexemInfo::SetPreDefinedSize(size_t size) {
   MakePresent();
   size_ = size;
   isPreDefined_ = size > 0;
+}
+
+size_t TKvLexemInfo::Offset() const {
+  if (encoded_.empty() || !parent_) return offset_;
+  const TKvLexemInfo* root = parent_;
+  while (root->parent_) root = root->parent_;
+  return root->offset_ + (encoded_.data() - root->encoded_.data());
 }
 
 void TKvLexemInfo::MakePresent() {

@@ -32,15 +32,26 @@ class TKvLexemInfo {
   TKvLexemInfo& operator[](std::string_view name) { return GetValueByName(name); }
   const TKvLexemInfo& operator[](std::string_view name) const { return const_cast<TKvLexemInfo&>(*this)[name]; }
 
+  // The alternative in use of a CHOICE; else the element itself.
+  TKvLexemInfo& GetChoiceLexem() { return chosen_ ? *chosen_ : *this; }
+  // Chooses by name, as giving an alternative a value does. Fails with seInvalidInputArgs.
+  void SetChoiceLexem(std::string_view name);
+
   // The items of a SEQUENCE OF or SET OF.
   auto Values() const {
     return items_ | std::views::transform([](const auto& item) -> TKvLexemInfo& { return *item; });
   }
+  size_t ValueCount() const { return items_.size(); }
+  // Fails with seInvalidInputArgs where there are no items at all.
+  TKvLexemInfo& GetValue(size_t index) const;
+  // These two make the element present, also with no items. Any other element fails with seCannotConvert.
   TKvLexemInfo& AddValue();
+  void SetValueCount(size_t count);
 
   // The value as Values.h describes it for each type; an absent one is empty, false or 0.
   TByteView AsBytes() const;
   std::string AsString() const;
+  std::u16string AsWideString() const;
   bool AsBoolean() const;
   int64_t AsInteger() const;
   TByteView AsBigInteger() const;
@@ -52,6 +63,7 @@ class TKvLexemInfo {
   // A value makes the element present, and everything around it.
   void SetAsBytes(TByteView value);
   void SetAsString(std::string_view value);
+  void SetAsWideString(std::u16string_view value);
   void SetAsBoolean(bool value);
   void SetAsInteger(int64_t value);
   void SetAsBigInteger(TByteView value);
@@ -64,8 +76,9 @@ class TKvLexemInfo {
   // Announces content that the caller will insert into the finished encoding, at Offset(). The lengths in front of it
   // count it already.
   void SetPreDefinedSize(size_t size);
-  // Where the content stands in the encoding that was built last.
-  size_t Offset() const { return offset_; }
+  // Where the content stands in the encoding that was built last. Of a parsed element, where its EncodedData stand in
+  // the data or the stream.
+  size_t Offset() const;
 
  private:
   friend class TKvASN1Compiler;
@@ -73,10 +86,11 @@ class TKvLexemInfo {
 
   // Items share the declaration of the element that they are repeated in.
   bool IsItem() const { return parent_ && &parent_->declaration_ == &declaration_; }
-  const TElements& Parts() { return declaration_.IsRepeated && !IsItem() ? items_ : Children(); }
+  bool IsList() const { return declaration_.IsRepeated && !IsItem(); }
+  const TElements& Parts() { return IsList() ? items_ : Children(); }
+  TKvLexemInfo& Child(size_t index);
   const TElements& Children();
-  TKvLexemInfo& Chosen() { return chosen_ ? *chosen_ : *this; }
-  TKvLexemInfo* Find(std::string_view name);
+  TKvLexemInfo* FindChild(std::string_view name);
   void MakePresent();
   void Store(TBytes content);
 

@@ -103,19 +103,19 @@ bool TKvLexemInfo::Match(const TKvASN1Encoding& encoding) {
   if (HasWrapper() && dataType_ != dtAny) {
     TByteView inside = encoding.Content;
     const auto inner = TakeEncoding(inside);
-    if (!inner || (dataType_ != dtChoice && inner->Identifier != TagOfType(dataType_))) return false;
+    if (!inner || !declaration_.AcceptsUntagged(inner->Identifier)) return false;
     value = *inner;
   }
   isNull_ = false;
   encoded_ = encoding.Whole;
   content_ = value.Content;
-  if (dataType_ == dtAny) dataType_ = TypeOfIdentifier(value.Identifier);
+  if (dataType_ == dtAny || dataType_ == dtSimpleChoice) dataType_ = TypeOfIdentifier(value.Identifier);
   if (dataType_ != dtChoice) return MatchContent();
 
-  const auto alternative = std::ranges::find_if(
-      Children(), [&](const auto& child) { return child->declaration_.Accepts(value.Identifier); });
-  if (alternative == children_.end()) return false;
-  chosen_ = alternative->get();
+  // One of them accepts the identifier, or the choice would not have. The others take no memory.
+  size_t alternative = 0;
+  while (!declaration_.Children[alternative].Accepts(value.Identifier)) ++alternative;
+  chosen_ = &Child(alternative);
   const bool matches = chosen_->Match(value);
   chosen_->encoded_ = encoded_;
   return matches;
@@ -125,6 +125,7 @@ bool TKvLexemInfo::MatchContent() {
   TByteView content = content_;
   switch (dataType_) {
     case dtBit:
+      if (content.empty() && !declaration_.Children.empty()) throw EKvError(seWrongDataFormat);
       if (content.empty()) return false;
       content = content.subspan(1);
       [[fallthrough]];

@@ -29,16 +29,14 @@ void AppendDecimal(std::string& text, TArc arc) {
   std::reverse(text.begin() + start, text.end());
 }
 
-// Takes the digits up to the next "." off the text.
+// Takes the digits up to the next "." off the text. None at all are 0.
 TArc TakeArc(std::string_view& text) {
-  const size_t end = std::min(text.find('.'), text.size());
   TArc arc = 0;
-  for (const char c : text.substr(0, end)) {
+  for (const char c : TakeToken(text, ".")) {
     const uint8_t digit = c - '0';
     if (digit > 9 || arc > (kMaxArc - digit) / 10) throw EKvError(seCannotConvert);
     arc = arc * 10 + digit;
   }
-  text.remove_prefix(std::min(end + 1, text.size()));
   return arc;
 }
 
@@ -60,8 +58,7 @@ std::string TimeText(std::chrono::sys_seconds time, std::tm* (*fieldsOf)(const t
 
 // The moment that the digits yyyymmddhhmmss name on the clock that `secondsOf` reads.
 std::chrono::sys_seconds TimeOfDigits(std::string_view digits, time_t (*secondsOf)(std::tm*)) {
-  if (digits.size() != 14 || !std::ranges::all_of(digits, [](char c) { return c >= '0' && c <= '9'; }))
-    throw EKvError(seWrongDataFormat);
+  if (digits.size() != 14 || !std::ranges::all_of(digits, IsDigit)) throw EKvError(seWrongDataFormat);
   const auto pair = [digits](size_t at) { return (digits[at] - '0') * 10 + (digits[at + 1] - '0'); };
   std::tm given{};
   given.tm_year = pair(0) * 100 + pair(2) - 1900;
@@ -118,6 +115,21 @@ std::string Without(std::string_view separators, std::string_view text) {
   std::string rest(text);
   std::erase_if(rest, [separators](char c) { return separators.find(c) != std::string_view::npos; });
   return rest;
+}
+
+// A blank or a colon may follow each pair. What is no digit counts as 0, and a last digit on its own not at all.
+TBytes FromHexPairs(std::string_view text) {
+  const auto digit = [](char c) {
+    const size_t value = std::string_view("0123456789abcdef").find(AsciiLower(c));
+    return value == std::string_view::npos ? 0 : value;
+  };
+  TBytes content;
+  while (text.size() >= 2) {
+    content.push_back(digit(text[0]) << 4 | digit(text[1]));
+    text.remove_prefix(2);
+    if (text.starts_with(' ') || text.starts_with(':')) text.remove_prefix(1);
+  }
+  return content;
 }
 
 }  // namespace
@@ -178,7 +190,8 @@ std::string DecodeOID(TKvASN1DataType type, TByteView content) {
   std::string text;
   TArc arc = 0;
   for (const uint8_t byte : content) {
-    if (arc > kMaxArc >> 7) throw EKvError(seWrongDataFormat);
+    // With zeros in front of an arc, other bytes could pass for a known identifier here and for none elsewhere.
+    if (arc > kMaxArc >> 7 || (arc == 0 && byte == 0x80)) throw EKvError(seWrongDataFormat);
     arc = arc << 7 | (byte & 0x7F);
     if (byte & 0x80) continue;
     if (text.empty()) {
@@ -196,13 +209,14 @@ std::string DecodeOID(TKvASN1DataType type, TByteView content) {
 
 TBytes EncodeOID(TKvASN1DataType type, std::string_view text) {
   CheckType(type, {dtObjectIdentifier});
+  const auto arcs = std::ranges::count(text, '.') + 1;
+  if (arcs < 2) throw EKvError(seCannotConvert);
   const TArc first = TakeArc(text);
-  if (text.empty()) throw EKvError(seCannotConvert);
   const TArc second = TakeArc(text);
   if (first > 2 || (first < 2 && second > 39) || second > kMaxArc - 80) throw EKvError(seCannotConvert);
   TBytes content;
   AppendArc(content, first * 40 + second);
-  while (!text.empty()) AppendArc(content, TakeArc(text));
+  for (auto left = arcs - 2; left > 0; --left) AppendArc(content, TakeArc(text));
   return content;
 }
 
@@ -218,11 +232,12 @@ std::chrono::sys_seconds DecodeTime(TKvASN1DataType type, TByteView content) {
 
 TBytes EncodeTime(TKvASN1DataType type, std::chrono::sys_seconds time) {
   CheckType(type, {dtUTCTime, dtGeneralizedTime});
+  const bool hasCentury = type == dtGeneralizedTime;
+  const auto startOf = [](int year) { return std::chrono::sys_days(std::chrono::year(year) / 1 / 1); };
+  if (time < startOf(hasCentury ? 0 : 1950) || time >= startOf(hasCentury ? 10000 : 2050))
+    throw EKvError(seCannotConvert);
   const std::string text = TimeText(time, gmtime_r, "%.4d%.2d%.2d%.2d%.2d%.2dZ");
-  if (type == dtGeneralizedTime) return {text.begin(), text.end()};
-  // The two digits that are left of the year stand for 1950 to 2049.
-  if (text < "1950" || text >= "2050") throw EKvError(seCannotConvert);
-  return {text.begin() + 2, text.end()};
+  return {text.begin() + (hasCentury ? 0 : 2), text.end()};
 }
 
 std::string LocalTimeText(std::chrono::sys_seconds time) {
@@ -230,7 +245,7 @@ std::string LocalTimeText(std::chrono::sys_seconds time) {
 }
 
 std::string DecodeText(TKvASN1DataType type, TByteView content) {
-  if (content.empty()) return {};
+  if (content.empty() && type != dtBoolean) return {};
   if (const auto encoding = EncodingOf(type)) return encoding->GetString(content);
   switch (type) {
     case dtBoolean:
@@ -268,8 +283,14 @@ TBytes EncodeText(TKvASN1DataType type, std::string_view text) {
     case dtUTCTime:
     case dtGeneralizedTime:
       return EncodeTime(type, TimeOfDigits(Without("- :", text), mktime));
-    default:
+    case dtInteger:
+    case dtEnumerated:
+    case dtBit:
       return EncodeBytes(type, HexToBytes(Without(" :", text)));
+    case dtNull:
+      return {};
+    default:
+      return FromHexPairs(text);
   }
 }
 

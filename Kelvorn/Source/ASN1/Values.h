@@ -28,7 +28,7 @@ TBytes EncodeBigInteger(TKvASN1DataType type, TByteView magnitude);
 std::string DecodeOID(TKvASN1DataType type, TByteView content);
 TBytes EncodeOID(TKvASN1DataType type, std::string_view text);
 
-// Times are UTC. Empty content is the start of 1970.
+// Times are UTC, and a UTCTime lies in the years 1950 to 2049. Empty content is the start of 1970.
 std::chrono::sys_seconds DecodeTime(TKvASN1DataType type, TByteView content);
 TBytes EncodeTime(TKvASN1DataType type, std::chrono::sys_seconds time);
 

@@ -35,6 +35,7 @@ size_t TKvLexemInfo::SizeInWrapper() const {
 }
 
 size_t TKvLexemInfo::Measure() {
+  if (chosen_ && chosen_->isNull_ && !isEncoded_) isNull_ = true;
   if (isNull_) return 0;
   if (!isPreDefined_) size_ = MeasureContent();
   return HasWrapper() ? WithHeader(SizeInWrapper()) : SizeInWrapper();
@@ -44,7 +45,7 @@ size_t TKvLexemInfo::MeasureContent() {
   if (content_.empty() && !declaration_.FixedOID.empty()) SetAsOID(declaration_.FixedOID);
   if (content_.empty() && (dataType_ == dtInteger || dataType_ == dtEnumerated)) SetAsInteger(0);
   if (isEncoded_ || !content_.empty()) return content_.size();
-  if (dataType_ == dtChoice) {
+  if (dataType_ == dtChoice || dataType_ == dtSimpleChoice) {
     if (!chosen_) throw EKvError(seChoiceLexemNotDefined);
     return chosen_->Measure();
   }
