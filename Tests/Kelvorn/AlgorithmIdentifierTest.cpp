@@ -31,6 +31,72 @@ TEST(OId, KeepsValueAndNameTogether) {
   EXPECT_EQ(oid.FriendlyName(), "no such name");
 }
 
+TEST(OId, AnnouncesChangesOnly) {
+  TKvOId oid("2.5.4.3");
+  std::string seen;
+  oid.SetBeforeChange([&](const TKvOId& sender) { seen += sender.FriendlyName() + ">"; });
+  oid.SetAfterChange([&](const TKvOId& sender) { seen += sender.FriendlyName() + " "; });
+  oid.SetValue("2.5.4.3");
+  oid.SetFriendlyName("CN");
+  oid = std::as_const(oid);
+  TKvOId(oid).SetValue("1.2");
+  EXPECT_EQ(seen, "");
+  oid.SetValue("2.5.4.6");
+  oid.SetFriendlyName("o");
+  oid = TKvOId(oid);
+  EXPECT_EQ(seen, "CN>C C>o o>o ");
+}
+
+TEST(AlgorithmIdentifier, ChangesOnlyByParsingWhileReadOnly) {
+  using T = TKvSignatureAlgorithmIdentifier;
+  T algorithm{TKvASN1AlgorithmIdentifier("1.3.101.112")};
+  algorithm.SetReadOnly(true);
+  void (*const changes[])(T&) = {
+      [](T& a) { a.Clear(); },
+      [](T& a) { a.InitAsRSA(); },
+      [](T& a) { a.SetAlgorithm(TKvOId("1.2")); },
+      [](T& a) {
+        a.SetParameters({5, 0});
+      },
+      [](T& a) { a.Algorithm.SetValue("1.3.101.112"); },
+      [](T& a) { a.Algorithm.SetFriendlyName("RSA"); },
+  };
+  for (const auto change : changes) EXPECT_EQ(ErrorOf([&] { change(algorithm); }), seChangingReadOnlyObject);
+  EXPECT_EQ(algorithm.Algorithm.Value(), "1.3.101.112");
+  EXPECT_TRUE(algorithm.Parameters.empty());
+  EXPECT_NO_THROW(T(algorithm).CheckReadOnly());
+
+  const auto parse = [&](const char* hex) {
+    const TBytes data = HexToBytes(hex);
+    TKvASN1Compiler key;
+    EXPECT_TRUE(key.Parse(asn1_EC_PUBLIC_KEY_DESC, data));
+    const TKvErrorCode error = ErrorOf([&] { algorithm.Parse(key["Algorithm"]); });
+    EXPECT_EQ(ErrorOf([&] { algorithm.CheckReadOnly(); }), seChangingReadOnlyObject);
+    return error;
+  };
+  EXPECT_EQ(parse("3008300306012a030100"), seUnknownHashAlgorithm);
+  EXPECT_EQ(parse("3012300d06092a864886f70d01010b0500030100"), seSuccess);
+  EXPECT_EQ(algorithm.HashAlgorithm(), haSHA2_256);
+  EXPECT_EQ(Hex(algorithm.Parameters), "05 00");
+}
+
+TEST(SignatureAlgorithm, FollowsEachChange) {
+  TKvSignatureAlgorithmIdentifier algorithm;
+  algorithm = TKvASN1AlgorithmIdentifier("1.2.840.113549.1.1.10", HexToBytes("3000"));
+  EXPECT_EQ(algorithm.PaddingMode(), pmPSS);
+  algorithm.SetParameters(HexToBytes("3005a203020107"));
+  EXPECT_EQ(algorithm.PSSParams().SaltLength, 7);
+  algorithm.SetAlgorithm(TKvOId("1.2.840.10045.4.3.3"));
+  EXPECT_EQ(algorithm.PaddingMode(), pmNone);
+  EXPECT_EQ(algorithm.PSSParams().SaltLength, 20);
+
+  EXPECT_EQ(ErrorOf([&] { algorithm.InitAsRSA(); }), seUnknownHashAlgorithm);
+  EXPECT_EQ(Hex(algorithm.Parameters), "05 00");
+  EXPECT_EQ(ErrorOf([&] { algorithm.Clear(); }), seUnknownHashAlgorithm);
+  EXPECT_EQ(algorithm.Algorithm.Value(), "");
+  EXPECT_EQ(algorithm.HashAlgorithm(), haSHA2_384);
+}
+
 TEST(SignatureAlgorithm, FollowsFromTheIdentifier) {
   const struct {
     const char* oid;
@@ -43,8 +109,8 @@ TEST(SignatureAlgorithm, FollowsFromTheIdentifier) {
   };
   for (const auto& c : cases) {
     const TKvSignatureAlgorithmIdentifier algorithm{TKvASN1AlgorithmIdentifier(c.oid)};
-    EXPECT_EQ(algorithm.HashAlgorithm, c.hash) << c.oid;
-    EXPECT_EQ(algorithm.PaddingMode, c.padding) << c.oid;
+    EXPECT_EQ(algorithm.HashAlgorithm(), c.hash) << c.oid;
+    EXPECT_EQ(algorithm.PaddingMode(), c.padding) << c.oid;
   }
   const auto make = [](TKvASN1AlgorithmIdentifier identifier) {
     return ErrorOf([&] { TKvSignatureAlgorithmIdentifier{identifier}; });
@@ -61,10 +127,10 @@ TEST(SignatureAlgorithm, ReadsPSSCertificates) {
   TKvASN1Compiler compiler;
   ASSERT_TRUE(compiler.Parse(asn1_CERTIFICATE_DESC, certificate));
   const TKvSignatureAlgorithmIdentifier algorithm{TKvASN1AlgorithmIdentifier(compiler["SignatureAlgorithm"])};
-  EXPECT_EQ(algorithm.PaddingMode, pmPSS);
-  EXPECT_EQ(algorithm.PSSParams.HashAlgorithm, haSHA2_384);
-  EXPECT_EQ(algorithm.PSSParams.MaskGenHashAlgorithm, haSHA2_256);
-  EXPECT_EQ(algorithm.PSSParams.SaltLength, 32);
+  EXPECT_EQ(algorithm.PaddingMode(), pmPSS);
+  EXPECT_EQ(algorithm.PSSParams().HashAlgorithm, haSHA2_384);
+  EXPECT_EQ(algorithm.PSSParams().MaskGenHashAlgorithm, haSHA2_256);
+  EXPECT_EQ(algorithm.PSSParams().SaltLength, 32);
 }
 
 TEST(PSSParams, EncodeWhatIsNotDefault) {

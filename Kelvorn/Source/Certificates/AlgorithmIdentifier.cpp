@@ -1,20 +1,9 @@
 #include "Certificates/AlgorithmIdentifier.h"
 
-#include "ASN1/Oids.h"
 #include "Base/Errors.h"
 #include "Crypto/CipherFactory.h"
 
 namespace kelvorn {
-
-void TKvOId::SetValue(std::string_view value) {
-  value_ = value;
-  friendlyName_ = OidToFriendlyName(value);
-}
-
-void TKvOId::SetFriendlyName(std::string_view name) {
-  friendlyName_ = name;
-  if (const std::string_view oid = FriendlyNameToOid(name); !oid.empty()) value_ = oid;
-}
 
 TKvASN1AlgorithmIdentifier::TKvASN1AlgorithmIdentifier(std::string_view oid, TBytes parameters)
     : Algorithm(oid), Parameters(std::move(parameters)) {}
@@ -27,21 +16,55 @@ TKvASN1AlgorithmIdentifier TKvASN1AlgorithmIdentifier::RSA() {
   return TKvASN1AlgorithmIdentifier("1.2.840.113549.1.1.1", {std::begin(kNull), std::end(kNull)});
 }
 
+TKvASN1AlgorithmIdentifier& TKvASN1AlgorithmIdentifier::operator=(const TKvASN1AlgorithmIdentifier& source) {
+  Algorithm = source.Algorithm;
+  SetParameters(source.Parameters);
+  return *this;
+}
+
+void TKvASN1AlgorithmIdentifier::SetAlgorithm(const TKvOId& algorithm) {
+  Algorithm = algorithm;
+  Changed();
+}
+
+void TKvASN1AlgorithmIdentifier::SetParameters(TBytes parameters) {
+  CheckReadOnly();
+  Parameters = std::move(parameters);
+  Changed();
+}
+
+void TKvASN1AlgorithmIdentifier::Parse(const TKvLexemInfo& element) {
+  const bool readOnly = Algorithm.ReadOnly();
+  SetReadOnly(false);
+  try {
+    *this = TKvASN1AlgorithmIdentifier(element);
+  } catch (...) {
+    SetReadOnly(readOnly);
+    throw;
+  }
+  SetReadOnly(readOnly);
+}
+
 void TKvASN1AlgorithmIdentifier::WriteTo(TKvLexemInfo& element) const {
   element["Algorithm"].SetAsOID(Algorithm.Value());
   if (!Parameters.empty()) element["Parameters"].SetEncodedData(Parameters);
 }
 
-TKvSignatureAlgorithmIdentifier::TKvSignatureAlgorithmIdentifier(TKvASN1AlgorithmIdentifier identifier)
-    : TKvASN1AlgorithmIdentifier(std::move(identifier)) {
+TKvSignatureAlgorithmIdentifier::TKvSignatureAlgorithmIdentifier(const TKvASN1AlgorithmIdentifier& identifier)
+    : TKvASN1AlgorithmIdentifier(identifier) {
+  Changed();
+}
+
+void TKvSignatureAlgorithmIdentifier::Changed() {
   const std::string& oid = Algorithm.Value();
   // Ed25519, and X25519 where it stands for the former, sign the message itself.
-  if (oid == "1.3.101.112" || oid == "1.3.101.110") return;
-  const CipherFactory::TSignatureInfo* signature = CipherFactory::FindSignature(oid);
-  if (!signature || signature->Hash == haNone) throw EKvError(seUnknownHashAlgorithm);
-  HashAlgorithm = signature->Hash;
-  PaddingMode = signature->Padding;
-  if (PaddingMode == pmPSS) PSSParams = TKvPSSParams::Decode(Parameters);
+  const bool needsHash = oid != "1.3.101.112" && oid != "1.3.101.110";
+  const CipherFactory::TSignatureInfo* signature = needsHash ? CipherFactory::FindSignature(oid) : nullptr;
+  if (needsHash && (!signature || signature->Hash == haNone)) throw EKvError(seUnknownHashAlgorithm);
+  const TKvPaddingMode padding = signature ? signature->Padding : pmNone;
+  pssParams_ = padding == pmPSS ? TKvPSSParams::Decode(Parameters) : TKvPSSParams();
+  paddingMode_ = padding;
+  hashAlgorithm_ = signature ? signature->Hash : haNone;
 }
 
 }  // namespace kelvorn
