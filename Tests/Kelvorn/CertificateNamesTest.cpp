@@ -1,9 +1,10 @@
 #include <gtest/gtest.h>
 
 #include "ASN1/Compiler.h"
-#include "Base/Errors.h"
 #include "Certificates/GeneralNames.h"
+#include "ErrorOf.h"
 #include "OpenSSL.h"
+#include "Support/MessageOf.h"
 
 using namespace kelvorn;
 
@@ -43,12 +44,30 @@ TEST(DistinguishedName, ReadsAndWritesTheBytesOfCertificates) {
 TEST(DistinguishedName, FindsValuesByIdentifierAndName) {
   const TKvDistinguishedName name = Name({{"2.5.4.6", "US"}, {"2.5.4.3", "Host"}});
   for (const char* key : {"2.5.4.3", "CN", "cn"}) EXPECT_EQ(name.GetValue(key), "Host") << key;
-  try {
-    name.GetValue("2.5.4.99");
-    ADD_FAILURE();
-  } catch (const EKvError& error) {
-    EXPECT_EQ(error.Message(), "Distinguished name 2.5.4.99 not found");
-  }
+  EXPECT_EQ(MessageOf([&] { name.GetValue("2.5.4.99"); }), "Distinguished name 2.5.4.99 not found");
+  EXPECT_EQ(name[1].GetValue("cn"), "Host");
+  EXPECT_EQ(ErrorOf([&] { name[0].GetValue("cn"); }), seDistinguishedNameNotFound);
+}
+
+TEST(DistinguishedName, CountsAttributesAcrossLevels) {
+  TKvDistinguishedName name = Name({{"2.5.4.6", "US"}, {"2.5.4.3", "a"}});
+  name[0].Add("1.2.3.4", "b", dtUTF8String);
+  EXPECT_EQ(name.ValueCount(), 3u);
+  EXPECT_EQ(name.IndexOfOId("cn"), 2u);
+  EXPECT_EQ(name.IndexOfOId("O"), std::nullopt);
+  EXPECT_EQ(name.GetName(1), "1.2.3.4");
+  EXPECT_EQ(name.GetValueFromIndex(2), "a");
+  EXPECT_EQ(name[0].GetName(0), "C");
+  EXPECT_EQ(MessageOf([&] { name.GetValueFromIndex(5); }), "List index out of bounds (2)");
+  EXPECT_EQ(MessageOf([&] { name[1].GetName(1); }), "List index out of bounds (1)");
+
+  name[0].Remove("O");
+  name[0].Remove("c");
+  EXPECT_EQ(name.ToString(), "1.2.3.4=b; CN=a");
+  name.RemoveAt(0);
+  EXPECT_EQ(MessageOf([&] { name.RemoveAt(1); }), "List index out of bounds (1)");
+  EXPECT_EQ(ErrorOf([&] { name.Add("2.5.4.3", "no identifier", dtObjectIdentifier); }), seCannotConvert);
+  EXPECT_EQ(name.ToString(), "CN=a");
 }
 
 TEST(DistinguishedName, ComparesLevelByLevel) {
@@ -71,6 +90,7 @@ TEST(DistinguishedName, ComparesLevelByLevel) {
 TEST(DistinguishedName, Encodes) {
   EXPECT_EQ(Hex(TKvDistinguishedName().Encode()), "30 00");
   EXPECT_EQ(Hex(Name({{"2.5.4.3", "a"}}).Encode()), "30 0c 31 0a 30 08 06 03 55 04 03 13 01 61");
+  EXPECT_EQ(Hex(TKvASN1Attribute("2.5.4.3", "a", dtPrintableString).Encode()), "06 03 55 04 03 13 01 61");
 }
 
 TEST(PKCS7Attributes, EncodeAndReadBack) {
@@ -89,6 +109,9 @@ TEST(PKCS7Attributes, EncodeAndReadBack) {
   EXPECT_EQ(read[0].Values[0].AsString(), "ü");
   EXPECT_EQ(read[0].Values[1].AsString(), "FF");
   EXPECT_TRUE(read[1].Values.empty());
+
+  attributes[0].DeleteValue(0);
+  EXPECT_EQ(Hex(attributes[0].Encode()), "30 0a 06 02 2a 03 31 04 03 02 00 ff");
 }
 
 TEST(GeneralNames, Compare) {
@@ -101,7 +124,9 @@ TEST(GeneralNames, Compare) {
   EXPECT_EQ(named("DNSName", "Host"), named("Rfc822Name", "hOST"));
   TKvGeneralName directory = named("DirectoryName", "CN=a");
   directory.DirectoryName = Name({{"2.5.4.3", "a"}});
+  EXPECT_NE(directory, named("directoryname", "CN=a"));
   EXPECT_NE(directory, named("DirectoryName", "CN=a"));
+  EXPECT_EQ(named("directoryname", "CN=a").ToString(), "Directory Address: CN=a");
   EXPECT_EQ(directory, named("URL", "cn=A"));
 
   TKvGeneralNames names;

@@ -2,6 +2,7 @@
 
 #include "ASN1/Compiler.h"
 #include "ASN1/Values.h"
+#include "Base/ListIndex.h"
 
 namespace kelvorn {
 
@@ -19,8 +20,16 @@ std::string TKvASN1Attribute::AsString() const {
   return DecodeText(ASN1DataType, EncodeBytes(ASN1DataType, RawData));
 }
 
-bool TKvASN1Attribute::HasSameValue(const TKvASN1Attribute& other) const {
+bool TKvASN1Attribute::Equals(const TKvASN1Attribute& other) const {
   return ASN1DataType == other.ASN1DataType && RawData == other.RawData;
+}
+
+TBytes TKvASN1Attribute::Encode() const {
+  TKvASN1Compiler compiler;
+  compiler.Parse(asn1_ATTR_AND_VALUE_DESC);
+  compiler["AttrType"].SetAsOID(OId.Value());
+  WriteValueTo(compiler["AttrValue"]);
+  return compiler.Build();
 }
 
 void TKvASN1Attribute::WriteValueTo(TKvLexemInfo& element) const {
@@ -35,12 +44,16 @@ TKvPKCS7Attribute::TKvPKCS7Attribute(const TKvLexemInfo& element) : OId(element[
   }
 }
 
+void TKvPKCS7Attribute::DeleteValue(size_t index) {
+  EraseAt(Values, index);
+}
+
 TBytes TKvPKCS7Attribute::Encode() const {
   TKvASN1Compiler compiler;
   compiler.Parse(asn1_ATTRIBUTE_DESC);
   compiler["Type"].SetAsOID(OId.Value());
   TKvLexemInfo& values = compiler["Values"];
-  values.SetAsBytes({});  // also a set without values is there
+  values.SetValueCount(0);  // also a set without values is there
   for (const TKvASN1Attribute& value : Values) value.WriteValueTo(values.AddValue()["Value"]);
   return compiler.Build();
 }

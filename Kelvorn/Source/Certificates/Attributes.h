@@ -17,17 +17,22 @@ struct TKvASN1Attribute {
   explicit TKvASN1Attribute(const TKvLexemInfo& element);
 
   std::string AsString() const;
-  // Byte for byte: "US" differs from "us", and as a PrintableString from "US" as a UTF8String.
-  bool HasSameValue(const TKvASN1Attribute& other) const;
+  // Byte for byte: "US" differs from "us", and as a PrintableString from "US" as a UTF8String. The
+  // identifiers are not compared.
+  bool Equals(const TKvASN1Attribute& other) const;
+  // The identifier and the value, without a sequence around them.
+  TBytes Encode() const;
   void WriteValueTo(TKvLexemInfo& element) const;
 };
+
+using TKvASN1Attributes = std::vector<TKvASN1Attribute>;
 
 // Several values of one kind, as PKCS #7 and CMS messages have them.
 struct TKvPKCS7Attribute {
   TKvOId OId;
-  std::vector<TKvASN1Attribute> Values;
+  TKvASN1Attributes Values;
 
-  explicit TKvPKCS7Attribute(std::string_view oid) : OId(oid) {}
+  explicit TKvPKCS7Attribute(std::string_view oid = {}) : OId(oid) {}
   explicit TKvPKCS7Attribute(const TKvLexemInfo& element);
 
   // The value is bytes or text.
@@ -35,6 +40,7 @@ struct TKvPKCS7Attribute {
   void AddValue(const TValue& value, TKvASN1DataType type) {
     Values.emplace_back(OId.Value(), value, type);
   }
+  void DeleteValue(size_t index);
 
   TBytes Encode() const;
 };

@@ -4,24 +4,64 @@
 
 #include "ASN1/Compiler.h"
 #include "Base/Errors.h"
+#include "Base/ListIndex.h"
 #include "Base/Text.h"
 
 namespace kelvorn {
+namespace {
+
+template <class TName>
+std::string ValueOf(const TName& name, std::string_view oid) {
+  const auto index = name.IndexOfOId(oid);
+  if (!index) throw EKvError::Filled(seDistinguishedNameNotFound, oid);
+  return name.GetValueFromIndex(*index);
+}
+
+const TKvASN1Attribute& AttributeAt(const TKvDistinguishedName& name, size_t index) {
+  for (const TKvRelativeDistinguishedName& level : name) {
+    if (index < level.size()) return level[index];
+    index -= level.size();
+  }
+  ThrowListIndexError(static_cast<int64_t>(index));
+}
+
+}  // namespace
 
 TKvRelativeDistinguishedName::TKvRelativeDistinguishedName(const TKvLexemInfo& set) {
   for (const TKvLexemInfo& item : set.Values()) emplace_back(item);
 }
 
-const TKvASN1Attribute* TKvRelativeDistinguishedName::Find(std::string_view oid) const {
+void TKvRelativeDistinguishedName::Remove(std::string_view oid) {
+  if (const auto index = IndexOfOId(oid)) RemoveAt(*index);
+}
+
+void TKvRelativeDistinguishedName::RemoveAt(size_t index) {
+  EraseAt(*this, index);
+}
+
+std::optional<size_t> TKvRelativeDistinguishedName::IndexOfOId(std::string_view oid) const {
   const auto found = std::ranges::find_if(*this, [oid](const TKvASN1Attribute& attribute) {
     return EqualsNoCase(attribute.OId.Value(), oid) || EqualsNoCase(attribute.OId.FriendlyName(), oid);
   });
-  return found == end() ? nullptr : &*found;
+  if (found == end()) return std::nullopt;
+  return found - begin();
+}
+
+std::string TKvRelativeDistinguishedName::GetValue(std::string_view oid) const {
+  return ValueOf(*this, oid);
+}
+
+const std::string& TKvRelativeDistinguishedName::GetName(size_t index) const {
+  return ItemAt(*this, index).OId.FriendlyName();
+}
+
+std::string TKvRelativeDistinguishedName::GetValueFromIndex(size_t index) const {
+  return ItemAt(*this, index).AsString();
 }
 
 bool TKvRelativeDistinguishedName::operator==(const TKvRelativeDistinguishedName& other) const {
   return std::ranges::is_permutation(*this, other, [](const TKvASN1Attribute& a, const TKvASN1Attribute& b) {
-    return a.OId.Value() == b.OId.Value() && a.HasSameValue(b);
+    return a.OId.Value() == b.OId.Value() && a.Equals(b);
   });
 }
 
@@ -34,11 +74,7 @@ std::string TKvRelativeDistinguishedName::ToString() const {
 TBytes TKvRelativeDistinguishedName::Encode() const {
   TKvASN1Compiler compiler;
   compiler.Parse(asn1_RDN_FORMAT);
-  for (const TKvASN1Attribute& attribute : *this) {
-    TKvLexemInfo& item = compiler.Root().AddValue();
-    item["AttrType"].SetAsOID(attribute.OId.Value());
-    attribute.WriteValueTo(item["AttrValue"]);
-  }
+  for (const TKvASN1Attribute& attribute : *this) compiler.Root().AddValue()["Attr"].SetAsBytes(attribute.Encode());
   return compiler.Build();
 }
 
@@ -61,19 +97,40 @@ TBytes TKvDistinguishedName::Encode() const {
 }
 
 void TKvDistinguishedName::Add(std::string_view oid, std::string_view value, TKvASN1DataType type) {
-  emplace_back().emplace_back(oid, value, type);
+  TKvRelativeDistinguishedName level;
+  level.Add(oid, value, type);
+  push_back(std::move(level));
 }
 
-const TKvASN1Attribute* TKvDistinguishedName::Find(std::string_view oid) const {
-  for (const TKvRelativeDistinguishedName& level : *this)
-    if (const TKvASN1Attribute* attribute = level.Find(oid)) return attribute;
-  return nullptr;
+void TKvDistinguishedName::RemoveAt(size_t index) {
+  EraseAt(*this, index);
+}
+
+size_t TKvDistinguishedName::ValueCount() const {
+  size_t count = 0;
+  for (const TKvRelativeDistinguishedName& level : *this) count += level.size();
+  return count;
+}
+
+std::optional<size_t> TKvDistinguishedName::IndexOfOId(std::string_view oid) const {
+  size_t before = 0;
+  for (const TKvRelativeDistinguishedName& level : *this) {
+    if (const auto index = level.IndexOfOId(oid)) return before + *index;
+    before += level.size();
+  }
+  return std::nullopt;
+}
+
+const std::string& TKvDistinguishedName::GetName(size_t index) const {
+  return AttributeAt(*this, index).OId.FriendlyName();
+}
+
+std::string TKvDistinguishedName::GetValueFromIndex(size_t index) const {
+  return AttributeAt(*this, index).AsString();
 }
 
 std::string TKvDistinguishedName::GetValue(std::string_view oid) const {
-  const TKvASN1Attribute* attribute = Find(oid);
-  if (!attribute) throw EKvError::Filled(seDistinguishedNameNotFound, oid);
-  return attribute->AsString();
+  return ValueOf(*this, oid);
 }
 
 std::string TKvDistinguishedName::ToString() const {

@@ -8,11 +8,11 @@ namespace kelvorn {
 
 TKvGeneralName::TKvGeneralName(const TKvLexemInfo& element) : Name(element.Name()) {
   const auto hexOf = [&element](std::string_view part) { return BytesToHex(element[part].AsBytes(), ' '); };
-  if (Name == "OtherName") {
+  if (Is("OtherName")) {
     Value = element["TypeId"].AsOID() + "=" + hexOf("Value");
-  } else if (Name == "EdiPartyName") {
+  } else if (Is("EdiPartyName")) {
     Value = hexOf("NameAssigner") + "=" + hexOf("PartyName");
-  } else if (Name == "DirectoryName") {
+  } else if (Is("DirectoryName")) {
     DirectoryName = TKvDistinguishedName(element);
     Value = DirectoryName.ToString();
   } else {
@@ -20,16 +20,19 @@ TKvGeneralName::TKvGeneralName(const TKvLexemInfo& element) : Name(element.Name(
   }
 }
 
+bool TKvGeneralName::Is(std::string_view kind) const {
+  return EqualsNoCase(Name, kind);
+}
+
 bool TKvGeneralName::operator==(const TKvGeneralName& other) const {
-  constexpr std::string_view kDirectoryName = "DirectoryName";
-  if (Name == kDirectoryName && other.Name == kDirectoryName) return DirectoryName == other.DirectoryName;
+  if (Is("DirectoryName") && other.Is("DirectoryName")) return DirectoryName == other.DirectoryName;
   return EqualsNoCase(Value, other.Value);
 }
 
 std::string TKvGeneralName::ToString() const {
   if (Name.empty()) return Value;
-  if (Name == "DirectoryName") return "Directory Address: " + Value;
-  const bool isComposed = Name == "OtherName" || Name == "EdiPartyName" || Name == "Relative Name";
+  if (Is("DirectoryName")) return "Directory Address: " + Value;
+  const bool isComposed = Is("OtherName") || Is("EdiPartyName") || Is("Relative Name");
   return Name + (isComposed ? ": " : "=") + Value;
 }
 
@@ -43,7 +46,7 @@ const TKvGeneralName* TKvGeneralNames::FindByName(std::string_view name) const {
 }
 
 bool TKvGeneralNames::HasEqual(const TKvDistinguishedName& name) const {
-  return std::ranges::find(*this, name, &TKvGeneralName::DirectoryName) != end();
+  return std::find(begin(), end(), name) != end();
 }
 
 std::string TKvGeneralNames::ToString() const {

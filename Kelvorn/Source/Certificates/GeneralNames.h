@@ -16,7 +16,12 @@ struct TKvGeneralName {
 
   // Directory names are compared as such, all others by their text in any letter case, whatever their kinds.
   bool operator==(const TKvGeneralName& other) const;
+  // A name of another kind equals only the empty one.
+  bool operator==(const TKvDistinguishedName& name) const { return DirectoryName == name; }
   std::string ToString() const;
+
+ private:
+  bool Is(std::string_view kind) const;
 };
 
 struct TKvGeneralNames : std::vector<TKvGeneralName> {
