@@ -199,6 +199,30 @@ TEST(Extensions, RefuseValuesOfAnotherKind) {
   for (const auto& c : cases) EXPECT_EQ(ErrorOf([&] { ReadValue(c.oid, c.value); }), seWrongExtensionData) << c.value;
 }
 
+TEST(Extensions, ReadTheRarerForms) {
+  const struct {
+    const char *oid, *value, *text;
+  } cases[] = {
+      {"2.5.29.19", "3000", "Subject Type=End Entity; Path Length Constraint=None"},
+      {"2.5.29.17", "3007a505a1030c0161", "EdiPartyName: =0c 01 61"},
+      {"2.5.29.17", "300ca50aa0030c0162a1030c0161", "EdiPartyName: 0c 01 62=0c 01 61"},
+      {"2.5.29.17", "3004a3023000", "X400Address=30 00"},
+      {"2.5.29.1", "3010a10e300c310a30080603550403130161", "KeyID=; \r\nCertificate Issuer: \r\nCN=a"},
+      {"2.5.29.31", "3006300481020780", "[1]CRL Distribution Point \r\n"},  // the bit that is no reason
+  };
+  for (const auto& c : cases) EXPECT_EQ(ReadValue(c.oid, c.value).front()->ToString(), c.text);
+}
+
+TEST(Extensions, KeepThoseInFrontOfABrokenOne) {
+  TKvExtensions extensions = ReadValue("1.2.3", "00");
+  const TBytes list = HexToBytes("3012300506012a040030090603551d0f04020500");
+  TKvASN1Compiler compiler;
+  ASSERT_TRUE(compiler.Parse(asn1_EXTENSIONS_DESC, list));
+  EXPECT_EQ(ErrorOf([&] { extensions.Parse(compiler.Root()); }), seWrongExtensionData);
+  ASSERT_EQ(extensions.size(), 1u);
+  EXPECT_EQ(extensions[0]->OId().Value(), "1.2");
+}
+
 TEST(Extensions, KnowOnlyTheVersionOfLaterTimestamps) {
   EXPECT_EQ(ReadValue("1.3.6.1.4.1.11129.2.4.2", "0405000300010100").front()->ToString().substr(0, 4), "v2\r\n");
 }

@@ -6,14 +6,14 @@
 namespace kelvorn {
 namespace {
 
-std::vector<TKvInfoAccess> ReadList(const TKvLexemInfo& sequence) {
-  std::vector<TKvInfoAccess> list;
+TKvInfoAccessList ReadList(const TKvLexemInfo& sequence) {
+  TKvInfoAccessList list;
   for (const TKvLexemInfo& item : sequence.Values())
     list.push_back({TKvOId(item["AccessMethod"].AsOID()), TKvGeneralName(item["AccessLocation"])});
   return list;
 }
 
-std::string TextOf(const std::vector<TKvInfoAccess>& list, std::string_view whose) {
+std::string TextOf(const TKvInfoAccessList& list, std::string_view whose) {
   return Join(list, "; \r\n", [whose, i = 0](const TKvInfoAccess& access) mutable {
     return Format("[%d]%s Info Access \r\nAccess Method=%s (%s); \r\nAlternative Name: %s", ++i, whose,
                   access.AccessMethod.FriendlyName(), access.AccessMethod.Value(), access.AccessLocation.ToString());

@@ -10,16 +10,17 @@ struct TKvInfoAccess {
   TKvOId AccessMethod;
   TKvGeneralName AccessLocation;
 };
+using TKvInfoAccessList = std::vector<TKvInfoAccess>;
 
 struct TKvCertAuthorityInfoAccessExtension : TKvCertificateExtension {
-  std::vector<TKvInfoAccess> AuthorityInfoAccessList;
+  TKvInfoAccessList AuthorityInfoAccessList;
 
   explicit TKvCertAuthorityInfoAccessExtension(const TKvCertificateExtension& extension);
   std::string ToString() const override;
 };
 
 struct TKvCertSubjectInfoAccessExtension : TKvCertificateExtension {
-  std::vector<TKvInfoAccess> SubjectInfoAccessList;
+  TKvInfoAccessList SubjectInfoAccessList;
 
   explicit TKvCertSubjectInfoAccessExtension(const TKvCertificateExtension& extension);
   std::string ToString() const override;

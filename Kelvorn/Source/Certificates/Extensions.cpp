@@ -65,7 +65,8 @@ TKvASN1Compiler TKvCertificateExtension::Decode(TKvASN1Description description) 
   return value;
 }
 
-TKvExtensions::TKvExtensions(const TKvLexemInfo& sequence) {
+void TKvExtensions::Parse(const TKvLexemInfo& sequence) {
+  clear();
   for (const TKvLexemInfo& element : sequence.Values()) {
     const TKvCertificateExtension extension(element["ExtnID"].AsOID(), element["Critical"].AsBoolean(),
                                             element["ExtnValue"].AsBytes());

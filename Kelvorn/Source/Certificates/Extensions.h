@@ -34,7 +34,10 @@ class TKvCertificateExtension {
 
 struct TKvExtensions : std::vector<std::shared_ptr<const TKvCertificateExtension>> {
   TKvExtensions() = default;
-  explicit TKvExtensions(const TKvLexemInfo& sequence);
+  explicit TKvExtensions(const TKvLexemInfo& sequence) { Parse(sequence); }
+
+  // Fills the list anew. When an extension cannot be decoded, those in front of it stay.
+  void Parse(const TKvLexemInfo& sequence);
 
   // The first extension of exactly this class. Null without one.
   template <class TExtension>

@@ -27,11 +27,7 @@ TKvCertKeyUsageExtension::TKvCertKeyUsageExtension(const TKvCertificateExtension
 }
 
 std::string TKvCertKeyUsageExtension::ToString() const {
-  static constexpr std::string_view kNames[] = {
-      "Digital Signature",   "Non-Repudiation", "Key Encipherment", "Data Encipherment", "Key Agreement",
-      "Certificate Signing", "CRL Signing",     "Encipher Only",    "Decipher Only",
-  };
-  return NamesOf(KeyUsages, kNames);
+  return NamesOf(KeyUsages, KeyUsageFlagNames);
 }
 
 TKvCertExtendedKeyUsageExtension::TKvCertExtendedKeyUsageExtension(const TKvCertificateExtension& extension)

@@ -29,6 +29,10 @@ enum TKvKeyUsageFlag : uint8_t {
   kfDecipherOnly,
 };
 using TKvKeyUsageFlags = std::bitset<9>;
+inline constexpr std::string_view KeyUsageFlagNames[] = {
+    "Digital Signature",   "Non-Repudiation", "Key Encipherment", "Data Encipherment", "Key Agreement",
+    "Certificate Signing", "CRL Signing",     "Encipher Only",    "Decipher Only",
+};
 
 struct TKvCertKeyUsageExtension : TKvCertificateExtension {
   TKvKeyUsageFlags KeyUsages;
@@ -38,7 +42,7 @@ struct TKvCertKeyUsageExtension : TKvCertificateExtension {
 };
 
 struct TKvCertExtendedKeyUsageExtension : TKvCertificateExtension {
-  std::vector<TKvOId> ExtendedKeyUsages;
+  TKvOIds ExtendedKeyUsages;
 
   explicit TKvCertExtendedKeyUsageExtension(const TKvCertificateExtension& extension);
   std::string ToString() const override;

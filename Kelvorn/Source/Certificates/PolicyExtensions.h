@@ -17,9 +17,10 @@ struct TKvPolicy {
   std::string Identifier;
   std::vector<TKvQualifier> Qualifiers;
 };
+using TKvPolicyList = std::vector<TKvPolicy>;
 
 struct TKvCertPoliciesExtension : TKvCertificateExtension {
-  std::vector<TKvPolicy> Policies;
+  TKvPolicyList Policies;
 
   explicit TKvCertPoliciesExtension(const TKvCertificateExtension& extension);
   std::string ToString() const override;
@@ -29,9 +30,10 @@ struct TKvPolicyMapping {
   TKvOId IssuerDomainPolicy;
   TKvOId SubjectDomainPolicy;
 };
+using TKvPolicyMappingList = std::vector<TKvPolicyMapping>;
 
 struct TKvCertPolicyMappingsExtension : TKvCertificateExtension {
-  std::vector<TKvPolicyMapping> PolicyMappings;
+  TKvPolicyMappingList PolicyMappings;
 
   explicit TKvCertPolicyMappingsExtension(const TKvCertificateExtension& extension);
   std::string ToString() const override;

@@ -8,16 +8,6 @@
 namespace kelvorn {
 namespace {
 
-constexpr std::string_view kReasonNames[] = {
-    "Key Compromise",   "CA Compromise",       "Affiliation Changed", "Superseded",      "Cessation Of Operation",
-    "Certificate Hold", "Privilege Withdrawn", "AA Compromise",       "Remove From CRL", "Unspecified",
-};
-
-// The first bit has no meaning, and the last two reasons have no bit.
-TKvCRLReasons ReadReasons(const TKvLexemInfo& element) {
-  return ReadFlags<10>(element.AsBytes(), 1, 8);
-}
-
 TKvGeneralNames ReadDistributionPointName(const TKvLexemInfo& element) {
   if (element.Name() == "FullName") return TKvGeneralNames(element);
   TKvGeneralNames names;
@@ -36,19 +26,29 @@ std::string Titled(std::string_view title, const std::string& text, std::string_
 
 }  // namespace
 
+TKvCRLReasons TKvCRLDistributionPoint::ParseReasons(const TKvLexemInfo& element) {
+  // The first bit has no meaning, and the last two reasons have no bit.
+  return ReadFlags<10>(element.AsBytes(), 1, 8);
+}
+
+std::string TKvCRLDistributionPoint::ReasonsToString(TKvCRLReasons reasons) {
+  return NamesOf(reasons, CRLReasonNames);
+}
+
 TKvCertCRLDistributionPointsExtension::TKvCertCRLDistributionPointsExtension(const TKvCertificateExtension& extension)
     : TKvCertificateExtension(extension) {
   TKvASN1Compiler value = Decode(asn1_CRL_DISTRIBUTION_POINTS_EXTENSION_DESC);
   for (const TKvLexemInfo& item : value["CRLDistributionPoints"].Values())
     CRLDistributionPoints.push_back({ReadDistributionPointName(item["DistributionPoint"]),
-                                     ReadReasons(item["Reasons"]), TKvGeneralNames(item["CRLIssuer"])});
+                                     TKvCRLDistributionPoint::ParseReasons(item["Reasons"]),
+                                     TKvGeneralNames(item["CRLIssuer"])});
 }
 
 std::string TKvCertCRLDistributionPointsExtension::ToString() const {
   return Join(CRLDistributionPoints, "; \r\n", [i = 0](const TKvCRLDistributionPoint& point) mutable {
     return Format("[%d]CRL Distribution Point \r\n", ++i) +
            Titled("Distribution Point Name: \r\n", point.DistributionPointName.ToString()) +
-           Titled("; \r\nCRL Reasons=", NamesOf(point.Reasons, kReasonNames)) +
+           Titled("; \r\nCRL Reasons=", TKvCRLDistributionPoint::ReasonsToString(point.Reasons)) +
            Titled("; \r\nCRL Issuer: \r\n", point.CRLIssuer.ToString());
   });
 }
@@ -58,7 +58,7 @@ TKvCRLIssuingDistributionPointExtension::TKvCRLIssuingDistributionPointExtension
     : TKvCertificateExtension(extension) {
   TKvASN1Compiler value = Decode(asn1_CRL_ISSUING_DISTRIBUTION_POINT_EXTENSION_DESC);
   DistributionPointName = ReadDistributionPointName(value["DistributionPoint"]);
-  OnlySomeReasons = ReadReasons(value["OnlySomeReasons"]);
+  OnlySomeReasons = TKvCRLDistributionPoint::ParseReasons(value["OnlySomeReasons"]);
   IndirectCRL = value["IndirectCRL"].AsBoolean();
   OnlyContainsUserCerts = value["OnlyContainsUserCerts"].AsBoolean();
   OnlyContainsCACerts = value["OnlyContainsCACerts"].AsBoolean();
@@ -71,7 +71,7 @@ std::string TKvCRLIssuingDistributionPointExtension::ToString() const {
          Titled("Distribution Point Name: \r\n", DistributionPointName.ToString(), "\r\n") +
          Format("Only Contains User Certs=%s; \r\nOnly Contains CA Certs=%s; \r\n", boolean(OnlyContainsUserCerts),
                 boolean(OnlyContainsCACerts)) +
-         Titled("Only Some Reasons=", NamesOf(OnlySomeReasons, kReasonNames), "; \r\n") +
+         Titled("Only Some Reasons=", TKvCRLDistributionPoint::ReasonsToString(OnlySomeReasons), "; \r\n") +
          Format("Indirect CRL=%s; \r\nOnly Contains Attribute Certs=%s", boolean(IndirectCRL),
                 boolean(OnlyContainsAttributeCerts));
 }
@@ -94,7 +94,7 @@ TKvCRLReasonCodeExtension::TKvCRLReasonCodeExtension(const TKvCertificateExtensi
 }
 
 std::string TKvCRLReasonCodeExtension::ToString() const {
-  return "CRL Reason: " + std::string(kReasonNames[CRLReason]);
+  return "CRL Reason: " + std::string(CRLReasonNames[CRLReason]);
 }
 
 TKvCRLInvalidityDateExtension::TKvCRLInvalidityDateExtension(const TKvCertificateExtension& extension)

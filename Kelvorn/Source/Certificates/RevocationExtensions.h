@@ -21,15 +21,25 @@ enum TKvCRLReason : uint8_t {
   crUnspecified,
 };
 using TKvCRLReasons = std::bitset<10>;
+inline constexpr std::string_view CRLReasonNames[] = {
+    "Key Compromise",   "CA Compromise",       "Affiliation Changed", "Superseded",      "Cessation Of Operation",
+    "Certificate Hold", "Privilege Withdrawn", "AA Compromise",       "Remove From CRL", "Unspecified",
+};
 
 struct TKvCRLDistributionPoint {
   TKvGeneralNames DistributionPointName;
   TKvCRLReasons Reasons;  // none stands for all
   TKvGeneralNames CRLIssuer;
+
+  // From a bit string, which may be absent.
+  static TKvCRLReasons ParseReasons(const TKvLexemInfo& element);
+  // "Key Compromise, Superseded"
+  static std::string ReasonsToString(TKvCRLReasons reasons);
 };
+using TKvCRLDistributionPointList = std::vector<TKvCRLDistributionPoint>;
 
 struct TKvCertCRLDistributionPointsExtension : TKvCertificateExtension {
-  std::vector<TKvCRLDistributionPoint> CRLDistributionPoints;
+  TKvCRLDistributionPointList CRLDistributionPoints;
 
   explicit TKvCertCRLDistributionPointsExtension(const TKvCertificateExtension& extension);
   std::string ToString() const override;

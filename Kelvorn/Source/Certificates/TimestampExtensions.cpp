@@ -32,15 +32,18 @@ TKvAsymmetricAlgorithm SignatureOfCode(uint8_t code) {
 
 }  // namespace
 
-TKvSignedCertificateTimestamp::TKvSignedCertificateTimestamp(TByteView data) : Version(Take(data, 1)[0]) {
-  if (Version != 0) return;
-  LogID = ToBytes(Take(data, 32));
-  TimeStamp += std::chrono::milliseconds(LoadBigEndian<uint64_t>(Take(data, 8).data()));
+TKvSignedCertificateTimestamp TKvSignedCertificateTimestamp::Decode(TByteView data) {
+  TKvSignedCertificateTimestamp result;
+  result.Version = Take(data, 1)[0];
+  if (result.Version != 0) return result;
+  result.LogID = ToBytes(Take(data, 32));
+  result.TimeStamp += std::chrono::milliseconds(LoadBigEndian<uint64_t>(Take(data, 8).data()));
   TakeCounted(data);  // extensions, of which none exist
-  SignatureHash = HashOfCode(Take(data, 1)[0]);
-  SignatureAlgorithm = SignatureOfCode(Take(data, 1)[0]);
-  Signature = ToBytes(TakeCounted(data));
-  if (Signature.empty()) throw EKvError(seWrongExtensionData);
+  result.SignatureHash = HashOfCode(Take(data, 1)[0]);
+  result.SignatureAlgorithm = SignatureOfCode(Take(data, 1)[0]);
+  result.Signature = ToBytes(TakeCounted(data));
+  if (result.Signature.empty()) throw EKvError(seWrongExtensionData);
+  return result;
 }
 
 std::string TKvSignedCertificateTimestamp::ToString() const {
@@ -50,6 +53,11 @@ std::string TKvSignedCertificateTimestamp::ToString() const {
                 CipherFactory::PublicKeyAlgorithmToName(SignatureAlgorithm), BytesToHex(Signature));
 }
 
+std::string TKvSignedCertificateTimestampList::ToString() const {
+  return Join(*this, "",
+              [](const TKvSignedCertificateTimestamp& timestamp) { return timestamp.ToString() + "\r\n"; });
+}
+
 TKvCertSignedCertificateTimestampListExtension::TKvCertSignedCertificateTimestampListExtension(
     const TKvCertificateExtension& extension)
     : TKvCertificateExtension(extension) {
@@ -57,13 +65,8 @@ TKvCertSignedCertificateTimestampListExtension::TKvCertSignedCertificateTimestam
   TByteView list = TakeCounted(data);
   if (!data.empty()) throw EKvError(seWrongExtensionData);
   do {
-    SCTList.emplace_back(TakeCounted(list));  // fails for a list without any
-  } while (!list.empty());
-}
-
-std::string TKvCertSignedCertificateTimestampListExtension::ToString() const {
-  return Join(SCTList, "",
-              [](const TKvSignedCertificateTimestamp& timestamp) { return timestamp.ToString() + "\r\n"; });
+    SCTList.push_back(TKvSignedCertificateTimestamp::Decode(TakeCounted(list)));  // fails for a list without any
+  } while (list.size() >= 2);
 }
 
 }  // namespace kelvorn
