@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <sstream>
 
 #include "Damage.h"
 #include "Identity.h"
@@ -65,6 +66,25 @@ TEST_F(SignedData, IsSignedWithTheSignersOwnPSS) {
   EXPECT_EQ(ErrorOf([&] { message.ComputeSignature(signer); }), seInvalidSignatureAlgorithm);
 }
 
+TEST_F(SignedData, IsSignedAsAKeyForPSSDemands) {
+  const TIdentity free(Folder, "free", "rsa-pss -pkeyopt rsa_keygen_bits:1024");
+  const TIdentity bound(Folder, "bound",
+                        "rsa-pss -pkeyopt rsa_keygen_bits:1024 -pkeyopt rsa_pss_keygen_md:sha256 "
+                        "-pkeyopt rsa_pss_keygen_mgf1_md:sha384 -pkeyopt rsa_pss_keygen_saltlen:40");
+  for (const TIdentity& signer : {free, bound}) {
+    TKvCMSSignedData message(kContent);
+    message.ComputeSignature({.Certificate = signer.Certificate});
+    message.ComputeSignature({.Certificate = signer.Certificate, .SignatureAlgorithm = saRSA_PSS_Encryption});
+    EXPECT_EQ(VerifyByPeer(message.Encode()), kContent);
+    TKvCMSSignedData::Decode(SignByPeer(signer, "-nodetach -keyopt rsa_padding_mode:pss"))
+        .CheckSignature(TKvCertificate(signer.Certificate.RawData()));
+  }
+  // A signature that names no parameters has those of the key.
+  TKvCMSSignature signature({.Certificate = bound.Certificate}, kContent);
+  signature.SignatureAlgorithmIdentifier.Parameters.clear();
+  EXPECT_EQ(ErrorOf([&] { signature.CheckSignature(bound.Certificate, kContent); }), seSuccess);
+}
+
 TEST_F(SignedData, MayBeSignedOverMD4) {
   const std::string legacy = "-provider legacy -provider default";
   TKvCMSSignedData::Decode(SignByPeer(RSA, "-nodetach -md md4 " + legacy)).CheckSignature(RSA.Certificate);
@@ -103,9 +123,36 @@ TEST_F(SignedData, TellsWhatWasSigned) {
   EXPECT_EQ(signature.ContentType(), "1.2.840.113549.1.7.1");
   EXPECT_EQ(signature.MessageDigest(), OpenSSL("dgst -sha256 -binary", kContent));
   EXPECT_GE(signature.SigningTime(), before);
+  EXPECT_TRUE(signature.IncludedAttributes().all());
   EXPECT_EQ(signature.SMIMEAttribute().at(0).OId.Value(), "2.16.840.1.101.3.4.1.42");
   EXPECT_EQ(TKvCMSSignedData::Decode(SignByPeer(RSA, "-nocerts")).FindSigner(signature), nullptr);
   EXPECT_EQ(TKvCMSSMIMEAttributes(signature.SMIMEAttribute().Encode()).size(), signature.SMIMEAttribute().size());
+}
+
+TEST_F(SignedData, SaysWhatTheSignerHasSet) {
+  using namespace std::chrono;
+  TKvCMSSignerInfo signer{.Certificate = RSA.Certificate, .IncludedAttributes = 0};
+  signer.DigestAlgorithmIdentifier.emplace("2.16.840.1.101.3.4.2.2", HexToBytes("0500"));  // SHA-384
+  signer.SetContentType("1.2.3");
+  signer.SetContentType("1.2.4");
+  signer.SetMessageDigest(OpenSSL("dgst -sha384 -binary", kContent));
+  for (const year when : {1949y, 1950y, 2049y, 2050y}) {
+    signer.SetSigningTime(sys_days(when / 6 / 1));
+    TKvCMSSignedData message({kContent, "1.2.4"});
+    message.ComputeSignature(signer);
+    EXPECT_EQ(VerifyByPeer(message.Encode()), kContent);
+    const TKvCMSSignature signature = TKvCMSSignedData::Decode(message.Encode()).Signatures.at(0);
+    EXPECT_EQ(signature.SigningTime(), sys_days(when / 6 / 1));
+    EXPECT_EQ(signature.ContentType(), "1.2.4");
+    EXPECT_EQ(signature.DigestAlgorithmIdentifier.Parameters, HexToBytes("0500"));
+  }
+
+  // The digest is given, so no content is needed.
+  signer.SetSigningTime({});
+  signer.IncludedAttributes.reset(ciaContentType);
+  const TKvCMSSignature bare(signer, TKvCMSContent());
+  EXPECT_EQ(bare.IncludedAttributes(), 1 << ciaMessageDigest);
+  EXPECT_EQ(ErrorOf([&] { bare.CheckSignature(RSA.Certificate, kContent); }), seSuccess);
 }
 
 TEST_F(SignedData, HasSeveralSigners) {
@@ -152,6 +199,21 @@ TEST_F(SignedData, IsRefusedWhenItWasChanged) {
   TBytes another = sound;
   another[14] = 7;  // ends the object identifier of the type
   EXPECT_EQ(ErrorOf([&] { TKvCMSSignedData::Decode(another); }), seNotSignedData);
+}
+
+// It would pass for a message without content, whose signature is good.
+TEST_F(SignedData, IsRefusedWithAContentThatCannotBeRead) {
+  for (const uint8_t identifier : {0x24, 0x30}) {  // bytes in chunks, and a structure
+    TBytes message = SignByPeer(RSA);
+    uint8_t* const content = std::ranges::search(message, kContent).data();
+    content[-2] = identifier;
+    content[0] = 0x04;
+    content[1] = kContent.size() - 2;
+    std::stringstream stream{std::string(AsText(message))};
+    EXPECT_EQ(ErrorOf([&] { TKvCMSSignedData::Decode(message); }), seWrongDataFormat);
+    EXPECT_EQ(ErrorOf([&] { TKvCMSSignedData::Decode(stream); }), seWrongDataFormat);
+  }
+  EXPECT_EQ(ErrorOf([&] { TKvCMSSignedData::Decode(SignByPeer(RSA, "-nodetach -stream")); }), seWrongDataFormat);
 }
 
 TEST_F(SignedData, WithoutItsContentIsCheckedAgainstOne) {
@@ -216,6 +278,8 @@ TEST_F(SignedData, NeedsASoundSigner) {
       {{.Certificate = edwards.Certificate}, seInvalidSignatureAlgorithm},  // signs messages only, not hashes
       {{.Certificate = TKvCertificate(RSA.Certificate.RawData())}, seCannotSignData},
       {{.Certificate = RSA.Certificate, .SignatureAlgorithm = saSHA1_RSA_Encryption}, seInvalidSignatureAlgorithm},
+      {{.Certificate = RSA.Certificate, .SignatureAlgorithm = saEC_SHA256}, seInvalidSignatureAlgorithm},
+      {{.Certificate = EC.Certificate, .SignatureAlgorithm = saRSA_PSS_Encryption}, seInvalidSignatureAlgorithm},
       {{.Certificate = EC.Certificate, .DigestAlgorithm = haMD5}, seInvalidSignatureAlgorithm},
   };
   TKvCMSSignedData message(kContent);

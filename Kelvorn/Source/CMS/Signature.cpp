@@ -1,7 +1,5 @@
 #include "CMS/Signature.h"
 
-#include <algorithm>
-
 #include "ASN1/Values.h"
 #include "Base/Errors.h"
 #include "Crypto/CipherFactory.h"
@@ -9,37 +7,60 @@
 namespace kelvorn {
 namespace {
 
-constexpr std::string_view kContentType = "1.2.840.113549.1.9.3";
-constexpr std::string_view kMessageDigest = "1.2.840.113549.1.9.4";
-constexpr std::string_view kSigningTime = "1.2.840.113549.1.9.5";
-constexpr std::string_view kSMIMECapabilities = "1.2.840.113549.1.9.15";
+// The parameters that a certificate binds its key to, which may be none. Nothing unless the key is for PSS alone.
+std::optional<TBytes> PSSParametersOf(const TKvCertificate& certificate) {
+  TKvASN1Compiler elements;
+  elements.Parse(asn1_CERTIFICATE_DESC, certificate.RawData());
+  const TKvASN1AlgorithmIdentifier key(elements["SubjectPublicKeyInfo"]["Algorithm"]);
+  if (key.Algorithm.Value() != CipherFactory::SignatureAlgorithmToOid(saRSA_PSS_Encryption)) return std::nullopt;
+  return key.Parameters;
+}
 
-TKvSignatureAlgorithm UsualAlgorithm(TKvAsymmetricAlgorithm key, TKvHashAlgorithm digest) {
-  constexpr TKvSignatureAlgorithm kEC[] = {saEC_SHA1, saEC_SHA224, saEC_SHA256, saEC_SHA384, saEC_SHA512};
-  constexpr TKvSignatureAlgorithm kDSA[] = {saDSA_SHA1, saDSA_SHA224, saDSA_SHA256};
-  if (key == aaRSA) return saRSA_Encryption;
-  for (const TKvSignatureAlgorithm algorithm : key == aaEC ? std::span<const TKvSignatureAlgorithm>(kEC) : kDSA)
-    if (CipherFactory::GetHashAlgFromSignAlg(algorithm) == digest) return algorithm;
+TKvASN1AlgorithmIdentifier DigestIdentifier(const TKvCMSSignerInfo& signer) {
+  if (signer.DigestAlgorithmIdentifier) return *signer.DigestAlgorithmIdentifier;
+  return TKvASN1AlgorithmIdentifier(CipherFactory::HashAlgorithmToOid(signer.DigestAlgorithm));
+}
+
+TKvHashAlgorithm DigestOf(const TKvCMSSignerInfo& signer) {
+  return CipherFactory::OidToHashAlgorithm(DigestIdentifier(signer).Algorithm.Value());
+}
+
+TKvAsymmetricAlgorithm KeyOf(TKvSignatureAlgorithm algorithm) {
+  return algorithm < saDSA_Encryption ? aaRSA : algorithm < saEC_SHA1 ? aaDSA : aaEC;
+}
+
+TKvSignatureAlgorithm UsualAlgorithm(const TKvCMSSignerInfo& signer, TKvAsymmetricAlgorithm key) {
+  if (key == aaRSA) return PSSParametersOf(signer.Certificate) ? saRSA_PSS_Encryption : saRSA_Encryption;
+  for (const TKvSignatureAlgorithm algorithm :
+       {saEC_SHA1, saEC_SHA224, saEC_SHA256, saEC_SHA384, saEC_SHA512, saDSA_SHA1, saDSA_SHA224, saDSA_SHA256})
+    if (KeyOf(algorithm) == key && CipherFactory::GetHashAlgFromSignAlg(algorithm) == DigestOf(signer))
+      return algorithm;
   throw EKvError(seInvalidSignatureAlgorithm);
 }
 
+TBytes PSSParametersFor(const TKvCMSSignerInfo& signer) {
+  const auto& given = signer.SignatureAlgorithmIdentifier;
+  if (given && !given->Parameters.empty()) return given->Parameters;
+  if (const auto bound = PSSParametersOf(signer.Certificate); bound && !bound->empty()) return *bound;
+  const TKvHashAlgorithm digest = DigestOf(signer);
+  return TKvPSSParams{digest, digest, static_cast<int64_t>(CipherFactory::CreateHash(digest)->HashSize())}.Encode();
+}
+
 TKvASN1AlgorithmIdentifier SignatureIdentifier(const TKvCMSSignerInfo& signer, const TKvKey& key) {
-  if (key.SignsWholeMessages()) throw EKvError(seInvalidSignatureAlgorithm);
-  const TKvHashAlgorithm digest = signer.DigestAlgorithm;
   const auto& given = signer.SignatureAlgorithmIdentifier;
   TKvSignatureAlgorithm algorithm =
       given ? CipherFactory::OidToSignatureAlgorithm(given->Algorithm.Value()) : signer.SignatureAlgorithm;
-  if (algorithm == saUnknown) algorithm = UsualAlgorithm(key.Algorithm(), digest);
+  if (algorithm == saUnknown) algorithm = UsualAlgorithm(signer, key.Algorithm());
+  if (key.SignsWholeMessages() || KeyOf(algorithm) != key.Algorithm()) throw EKvError(seInvalidSignatureAlgorithm);
   if (algorithm == saRSA_Encryption) return TKvASN1AlgorithmIdentifier::RSA();
 
-  auto identifier = given.value_or(TKvASN1AlgorithmIdentifier(CipherFactory::SignatureAlgorithmToOid(algorithm)));
+  TKvASN1AlgorithmIdentifier identifier(CipherFactory::SignatureAlgorithmToOid(algorithm));
   TKvHashAlgorithm named = CipherFactory::GetHashAlgFromSignAlg(algorithm);
   if (algorithm == saRSA_PSS_Encryption) {
-    const auto saltLength = static_cast<int64_t>(CipherFactory::CreateHash(digest)->HashSize());
-    if (identifier.Parameters.empty()) identifier.Parameters = TKvPSSParams{digest, digest, saltLength}.Encode();
+    identifier.Parameters = PSSParametersFor(signer);
     named = TKvPSSParams::Decode(identifier.Parameters).HashAlgorithm;
   }
-  if (named != haNone && named != digest) throw EKvError(seInvalidSignatureAlgorithm);
+  if (named != haNone && named != DigestOf(signer)) throw EKvError(seInvalidSignatureAlgorithm);
   return identifier;
 }
 
@@ -54,59 +75,48 @@ TBytes HashContent(TKvHashAlgorithm algorithm, const TKvCMSContent& content) {
   return HashOf(algorithm, content);
 }
 
-TKvPKCS7Attributes AttributesToSign(const TKvCMSSignerInfo& signer, const TKvCMSContent& content) {
-  TKvPKCS7Attributes attributes = signer.SignedAttributes;
-  const auto isWanted = [&](TKvCMSIncludedAttribute attribute, std::string_view oid) {
-    return signer.IncludedAttributes[attribute] &&
-           std::ranges::none_of(attributes, [oid](const auto& present) { return present.OId.Value() == oid; });
-  };
-  if (isWanted(ciaContentType, kContentType))
-    attributes.emplace_back(kContentType).AddValue(kCMSPlainData, dtObjectIdentifier);
-  if (isWanted(ciaMessageDigest, kMessageDigest))
-    attributes.emplace_back(kMessageDigest).AddValue(HashContent(signer.DigestAlgorithm, content), dtOctetString);
-  if (isWanted(ciaSigningTime, kSigningTime)) {
-    const auto now = std::chrono::floor<std::chrono::seconds>(std::chrono::system_clock::now());
-    // RFC 5652, 11.3: the short form as long as it can hold the year.
-    const auto type = now < std::chrono::sys_days(std::chrono::year(2050) / 1 / 1) ? dtUTCTime : dtGeneralizedTime;
-    attributes.emplace_back(kSigningTime).AddValue(EncodeTime(type, now), type);
-  }
-  // The order in which DER has the members of a set.
-  std::ranges::sort(attributes, {}, &TKvPKCS7Attribute::Encode);
+TKvCMSSignedAttributes PrepareSignedAttributes(const TKvCMSSignerInfo& signer, const TKvCMSContent& content) {
+  using namespace std::chrono;
+  TKvCMSSignedAttributes attributes = signer.SignedAttributes;
+  for (const auto attribute : {ciaContentType, ciaMessageDigest, ciaSigningTime})
+    if (!signer.IncludedAttributes[attribute]) attributes.Remove(attribute);
+  const TKvCMSIncludedAttributes missing = signer.IncludedAttributes & ~attributes.IncludedAttributes();
+  if (missing[ciaContentType]) attributes.SetContentType(kCMSPlainData);
+  if (missing[ciaMessageDigest]) attributes.SetMessageDigest(HashContent(DigestOf(signer), content));
+  if (missing[ciaSigningTime]) attributes.SetSigningTime(floor<seconds>(system_clock::now()));
   return attributes;
 }
 
 }  // namespace
 
+void TKvCMSSignerInfo::SetContentType(std::string_view oid) {
+  SignedAttributes.SetContentType(oid);
+  IncludedAttributes[ciaContentType] = !oid.empty();
+}
+
+void TKvCMSSignerInfo::SetMessageDigest(TByteView digest) {
+  SignedAttributes.SetMessageDigest(digest);
+  IncludedAttributes[ciaMessageDigest] = !digest.empty();
+}
+
+void TKvCMSSignerInfo::SetSigningTime(std::chrono::sys_seconds time) {
+  SignedAttributes.SetSigningTime(time);
+  IncludedAttributes[ciaSigningTime] = time != std::chrono::sys_seconds{};
+}
+
 TBytes TKvCMSSignerInfo::CalcHash(const TKvCMSContent& content) const {
-  return HashOf(DigestAlgorithm, content);
-}
-
-TKvCMSSMIMEAttributes::TKvCMSSMIMEAttributes(TByteView content) {
-  TKvASN1Compiler compiler;
-  if (!compiler.Parse(asn1_SMIME_ATTRIBUTE_DESC, content)) throw EKvError(seWrongDataFormat);
-  for (const TKvLexemInfo& item : compiler["Attrs"].Values()) emplace_back(item);
-}
-
-TBytes TKvCMSSMIMEAttributes::Encode() const {
-  TKvASN1Compiler compiler;
-  compiler.Parse(asn1_SMIME_ATTRIBUTE_DESC);
-  for (const TKvASN1Attribute& attribute : *this) {
-    TKvLexemInfo& item = compiler["Attrs"].AddValue();
-    item["AttrType"].SetAsOID(attribute.OId.Value());
-    if (attribute.ASN1DataType != dtAny) attribute.WriteValueTo(item["AttrValue"]);
-  }
-  return compiler.Build();
+  return HashOf(DigestOf(*this), content);
 }
 
 TKvCMSSignature::TKvCMSSignature(const TKvCMSSignerInfo& signer, const TKvCMSContent& content)
     : SignerIdentifier(signer.Certificate, signer.SignerIdentifierType),
-      DigestAlgorithmIdentifier(CipherFactory::HashAlgorithmToOid(signer.DigestAlgorithm)),
+      DigestAlgorithmIdentifier(DigestIdentifier(signer)),
       UnsignedAttributes(signer.UnsignedAttributes) {
   const TKvKey key = SafeKeyOf(signer.Certificate);
   SignatureAlgorithmIdentifier = SignatureIdentifier(signer, key);
-  if (const TKvPKCS7Attributes attributes = AttributesToSign(signer, content); !attributes.empty())
-    SignedAttributesData = attributes.Encode(asn1_SIGNED_ATTRS_DESC);
-  Signature = key.SignHash(CalcDataHash(content), DigestAlgorithm(), PSSParams());
+  if (const TKvCMSSignedAttributes attributes = PrepareSignedAttributes(signer, content); !attributes.empty())
+    SignedAttributesData = attributes.EncodeSorted();
+  Signature = key.SignHash(CalcDataHash(content), DigestAlgorithm(), PSSParams(signer.Certificate));
 }
 
 TKvCMSSignature::TKvCMSSignature(const TKvLexemInfo& element)
@@ -128,44 +138,12 @@ void TKvCMSSignature::WriteTo(TKvLexemInfo& element) const {
     element["UnsignedAttrs"].SetEncodedData(UnsignedAttributes.Encode(asn1_UNSIGNED_ATTRS_DESC));
 }
 
-TKvPKCS7Attributes TKvCMSSignature::SignedAttributes() const {
-  TKvASN1Compiler compiler;
-  if (SignedAttributesData.empty()) return {};
-  if (!compiler.Parse(asn1_SIGNED_ATTRS_DESC, SignedAttributesData)) throw EKvError(seWrongDataFormat);
-  return TKvPKCS7Attributes(compiler.Root());
-}
-
-std::optional<TKvASN1Attribute> TKvCMSSignature::SignedValue(std::string_view oid) const {
-  for (const TKvPKCS7Attribute& attribute : SignedAttributes())
-    if (attribute.OId.Value() == oid && !attribute.Values.empty()) return attribute.Values.front();
-  return std::nullopt;
-}
-
-std::string TKvCMSSignature::ContentType() const {
-  const auto value = SignedValue(kContentType);
-  return value ? value->AsString() : "";
-}
-
-TBytes TKvCMSSignature::MessageDigest() const {
-  const auto value = SignedValue(kMessageDigest);
-  return value ? value->RawData : TBytes{};
-}
-
-std::chrono::sys_seconds TKvCMSSignature::SigningTime() const {
-  const auto value = SignedValue(kSigningTime);
-  return value ? DecodeTime(value->ASN1DataType, value->RawData) : std::chrono::sys_seconds{};
-}
-
-TKvCMSSMIMEAttributes TKvCMSSignature::SMIMEAttribute() const {
-  const auto value = SignedValue(kSMIMECapabilities);
-  return value ? TKvCMSSMIMEAttributes(value->RawData) : TKvCMSSMIMEAttributes{};
-}
-
 void TKvCMSSignature::CheckSignature(const TKvCertificate& certificate, const TKvCMSContent& content) const {
   if (Signature.empty()) throw EKvError(seSignatureNotFound);
-  if (certificate.Key().SignsWholeMessages()) throw EKvError(seInvalidSignatureAlgorithm);
+  const TKvKey key = certificate.Key();
+  if (key.SignsWholeMessages()) throw EKvError(seInvalidSignatureAlgorithm);
   if (!SignedAttributesData.empty() && content.Size() > 0) CheckHash(content);
-  if (!certificate.Key().VerifyHashSign(CalcDataHash(content), Signature, DigestAlgorithm(), PSSParams()))
+  if (!key.VerifyHashSign(CalcDataHash(content), Signature, DigestAlgorithm(), PSSParams(certificate)))
     throw EKvError(seInvalidSignature);
 }
 
@@ -192,10 +170,11 @@ TKvHashAlgorithm TKvCMSSignature::DigestAlgorithm() const {
   return CipherFactory::OidToHashAlgorithm(DigestAlgorithmIdentifier.Algorithm.Value());
 }
 
-std::optional<TKvPSSParams> TKvCMSSignature::PSSParams() const {
+std::optional<TKvPSSParams> TKvCMSSignature::PSSParams(const TKvCertificate& certificate) const {
   const auto& [algorithm, parameters] = SignatureAlgorithmIdentifier;
   if (CipherFactory::OidToSignatureAlgorithm(algorithm.Value()) != saRSA_PSS_Encryption) return std::nullopt;
-  return parameters.empty() ? TKvPSSParams{} : TKvPSSParams::Decode(parameters);
+  const TBytes named = parameters.empty() ? PSSParametersOf(certificate).value_or(TBytes()) : parameters;
+  return named.empty() ? TKvPSSParams{} : TKvPSSParams::Decode(named);
 }
 
 }  // namespace kelvorn

@@ -1,41 +1,35 @@
 // The signatures of signed messages.
 #pragma once
 
-#include <bitset>
-
 #include "CMS/Data.h"
 #include "CMS/Identifiers.h"
+#include "CMS/SignedAttributes.h"
 
 namespace kelvorn {
-
-// Attributes that a signature gets by itself.
-enum TKvCMSIncludedAttribute : uint8_t { ciaContentType, ciaMessageDigest, ciaSigningTime };
-using TKvCMSIncludedAttributes = std::bitset<3>;
 
 // How to sign.
 struct TKvCMSSignerInfo {
   TKvCertificate Certificate;  // with its private key
   TKvCMSSubjectIdentifierType SignerIdentifierType = sitIssuerAndSerialNumber;
   TKvHashAlgorithm DigestAlgorithm = haSHA2_256;
-  // saUnknown stands for the usual one of the key, which for RSA is that of PKCS #1 v1.5.
+  // saUnknown stands for the usual one of the key, which for RSA is that of PKCS #1 v1.5 unless the key is for PSS.
   TKvSignatureAlgorithm SignatureAlgorithm = saUnknown;
-  // Goes before SignatureAlgorithm. Its parameters say how PSS signs; without any, the mask is made by the digest
-  // algorithm and the salt is as long as a digest.
+  // These go before the two above. The parameters of the second say how PSS signs. Without any, those count that the
+  // certificate binds its key to; else the mask is made by the digest algorithm and the salt is as long as a digest.
+  std::optional<TKvASN1AlgorithmIdentifier> DigestAlgorithmIdentifier = {};
   std::optional<TKvASN1AlgorithmIdentifier> SignatureAlgorithmIdentifier = {};
-  // Those that SignedAttributes lacks are added. Without any attributes, the content itself is signed.
+  // Of content type, digest and time, exactly these are signed: as SignedAttributes has them, or else as they are
+  // found. Without any attributes, the content itself is signed.
   TKvCMSIncludedAttributes IncludedAttributes = 0b111;
-  TKvPKCS7Attributes SignedAttributes = {};
+  TKvCMSSignedAttributes SignedAttributes = {};
   TKvPKCS7Attributes UnsignedAttributes = {};
 
-  TBytes CalcHash(const TKvCMSContent& content) const;
-};
+  // A value includes the attribute. An empty one, or the start of 1970, leaves it out.
+  void SetContentType(std::string_view oid);
+  void SetMessageDigest(TByteView digest);
+  void SetSigningTime(std::chrono::sys_seconds time);
 
-// The S/MIME capabilities of a signer, each with its parameters.
-struct TKvCMSSMIMEAttributes : std::vector<TKvASN1Attribute> {
-  TKvCMSSMIMEAttributes() = default;
-  // From the content of a signed attribute's value, a SEQUENCE. Fails with seWrongDataFormat.
-  explicit TKvCMSSMIMEAttributes(TByteView content);
-  TBytes Encode() const;
+  TBytes CalcHash(const TKvCMSContent& content) const;
 };
 
 struct TKvCMSSignature {
@@ -48,16 +42,17 @@ struct TKvCMSSignature {
   TBytes Signature;
   TKvPKCS7Attributes UnsignedAttributes;
 
-  // Signs. Fails with seContentDataNotFound without a content, and with seSmallCertificateKeyLength.
+  // Signs. Fails with seContentDataNotFound without a content, with seSmallCertificateKeyLength, and with
+  // seInvalidSignatureAlgorithm for an algorithm that does not suit the key or the digest.
   TKvCMSSignature(const TKvCMSSignerInfo& signer, const TKvCMSContent& content);
   explicit TKvCMSSignature(const TKvLexemInfo& element);
 
-  TKvPKCS7Attributes SignedAttributes() const;
-  // Empty, or the start of 1970, without such an attribute.
-  std::string ContentType() const;
-  TBytes MessageDigest() const;
-  std::chrono::sys_seconds SigningTime() const;
-  TKvCMSSMIMEAttributes SMIMEAttribute() const;
+  TKvCMSSignedAttributes SignedAttributes() const { return TKvCMSSignedAttributes::Decode(SignedAttributesData); }
+  TKvCMSIncludedAttributes IncludedAttributes() const { return SignedAttributes().IncludedAttributes(); }
+  std::string ContentType() const { return SignedAttributes().ContentType(); }
+  TBytes MessageDigest() const { return SignedAttributes().MessageDigest(); }
+  std::chrono::sys_seconds SigningTime() const { return SignedAttributes().SigningTime(); }
+  TKvCMSSMIMEAttributes SMIMEAttribute() const { return SignedAttributes().SMIMEAttribute(); }
 
   // Fails with seInvalidSignature when the owner of the certificate has not signed this, and with
   // seInvalidMessageDigest when the content is another one. An empty content is not looked at, because messages may
@@ -70,9 +65,8 @@ struct TKvCMSSignature {
   void WriteTo(TKvLexemInfo& element) const;
 
  private:
-  std::optional<TKvASN1Attribute> SignedValue(std::string_view oid) const;
   TKvHashAlgorithm DigestAlgorithm() const;
-  std::optional<TKvPSSParams> PSSParams() const;
+  std::optional<TKvPSSParams> PSSParams(const TKvCertificate& certificate) const;
   TBytes CalcDataHash(const TKvCMSContent& content) const;
 };
 
