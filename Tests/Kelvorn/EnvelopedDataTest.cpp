@@ -71,11 +71,64 @@ TEST_F(EnvelopedData, GainsRecipientsAtAnyTime) {
             seInvalidOperation);
 }
 
+TEST_F(EnvelopedData, GivesAKeyToARecipientWhoHasNone) {
+  TKvCMSEnvelopedData message(kContent, saAES128_cbc);
+  message.RecipientInfos.emplace_back(TKvCMSKeyTransRecipientInfo(TKvCMSSubjectIdentifier(RSA.Certificate)));
+  EXPECT_EQ(ErrorOf([&] { message.Encode(); }), seDataNotEncrypted);
+  message.Encrypt(RSA.Certificate);
+  EXPECT_EQ(message.RecipientInfos.size(), 1u);
+  EXPECT_EQ(DecryptByPeer(message.Encode(), KeyOf(RSA)), kContent);
+}
+
+TEST_F(EnvelopedData, NamesTheOriginatorOfAKeyAgreement) {
+  const auto agreementOf = [](TKvCMSEnvelopedData & message) -> auto& {
+    return std::get<TKvCMSKeyAgreeRecipientInfo>(message.RecipientInfos.at(0));
+  };
+  const TBytes encoding = OpenSSL("cms -encrypt -binary -outform DER -aes128 -keyid " + EC.CertificateFile, kContent);
+  TKvCMSEnvelopedData message = TKvCMSEnvelopedData::Decode(encoding);
+  EXPECT_EQ(message.Encode(), encoding);
+  EXPECT_EQ(agreementOf(message).OriginatorIdentifier.OriginatorIdentifierOrKeyType(), oitPublicKeyInfo);
+  EXPECT_TRUE(agreementOf(message).RecipientIdentifier.MatchesCertificate(EC.Certificate));
+
+  for (const auto type : {oitIssuerAndSerialNumber, oitSubjectKeyIdentifier}) {
+    agreementOf(message).OriginatorIdentifier = TKvCMSOriginatorIdentifierOrKey(Other.Certificate, type);
+    auto received = TKvCMSEnvelopedData::Decode(OpenSSL("cms -cmsout -inform DER -outform DER", message.Encode()));
+    const TKvCMSOriginatorIdentifierOrKey& originator = agreementOf(received).OriginatorIdentifier;
+    ASSERT_EQ(originator.OriginatorIdentifierOrKeyType(), type);
+    EXPECT_TRUE(originator.Identifier->MatchesCertificate(Other.Certificate));
+  }
+  EXPECT_EQ(ErrorOf([] { TKvCMSOriginatorIdentifierOrKey(EC.Certificate, oitPublicKeyInfo); }), seInvalidInputArgs);
+}
+
+TEST_F(EnvelopedData, IsReadBesideAKeyAgreementWithNobody) {
+  // Version, an originator's key identifier, an algorithm, and no keys.
+  const TBytes nobody = HexToBytes("A110020103A003800107300406022A033000");
+  TKvCMSEnvelopedData sent(kContent, saAES128_cbc);
+  sent.Encrypt(RSA.Certificate);
+  const TBytes plain = sent.Encode();
+  TKvASN1Compiler parts, message;
+  parts.Parse(asn1_ENVELOPED_DATA_DESC, plain);
+  message.Parse(asn1_ENVELOPED_DATA_DESC);
+  for (const char* name : {"ContentType", "Version", "EncryptedContentInfo"})
+    message[name].SetEncodedData(parts[name].EncodedData());
+  message["RecipientInfos"].AddValue()["RecipientInfo"].SetEncodedData(nobody);
+  std::get<TKvCMSKeyTransRecipientInfo>(sent.RecipientInfos[0])
+      .WriteTo(message["RecipientInfos"].AddValue()["RecipientInfo"]);
+
+  const TKvCMSEnvelopedData received = TKvCMSEnvelopedData::Decode(message.Build());
+  EXPECT_EQ(received.RecipientInfos.size(), 2u);
+  EXPECT_EQ(received.Decrypt(RSA.Certificate), kContent);
+  EXPECT_EQ(DecryptByPeer(received.Encode(), KeyOf(RSA)), kContent);
+}
+
 TEST_F(EnvelopedData, UsesAGivenVector) {
   const TBytes parameters = HexToBytes("0410000102030405060708090A0B0C0D0E0F");
   const TKvCMSEnvelopedData message(kContent, TKvASN1AlgorithmIdentifier("2.16.840.1.101.3.4.1.2", parameters));
   EXPECT_EQ(message.ContentEncryptionAlgorithm().Parameters, parameters);
   EXPECT_EQ(ErrorOf([] { TKvCMSEnvelopedData(kContent, saBlowfish_cbc); }), seCipherNotSupported);
+
+  const TKvASN1AlgorithmIdentifier half("2.16.840.1.101.3.4.1.2", HexToBytes("04080001020304050607"));
+  EXPECT_EQ(ErrorOf([&] { TKvCMSEnvelopedData(kContent, half); }), seInvalidInputArgs);
 }
 
 TEST_F(EnvelopedData, HasTheVersionOfItsParts) {

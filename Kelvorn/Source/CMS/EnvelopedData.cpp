@@ -33,16 +33,21 @@ void RemovePadding(TBytes& data, size_t blockSize) {
   const uint8_t padding = data.back();
   if (padding == 0 || padding > blockSize || std::count(data.end() - padding, data.end(), padding) != padding)
     throw EKvError(seIPCorruptData);
-  data.resize(data.size() - padding);
+  data.erase(data.end() - padding, data.end());
 }
 
 // The first recipient with a certificate whose identifier is wanted. Null without one.
-template <class TCondition>
-const TKvCMSKeyTransRecipientInfo* FindRecipient(const TKvCMSRecipientInfos& infos, TCondition isWanted) {
-  for (const auto& info : infos)
-    if (const auto* found = std::get_if<TKvCMSKeyTransRecipientInfo>(&info))
+template <class TInfos, class TCondition>
+auto FindRecipient(TInfos& infos, TCondition isWanted)
+    -> decltype(std::get_if<TKvCMSKeyTransRecipientInfo>(infos.data())) {
+  for (auto& info : infos)
+    if (auto* found = std::get_if<TKvCMSKeyTransRecipientInfo>(&info))
       if (isWanted(found->RecipientIdentifier)) return found;
   return nullptr;
+}
+
+bool HasKey(const TKvCMSRecipientInfos::value_type& info) {
+  return std::visit([](const auto& info) { return !info.EncryptedKey.empty(); }, info);
 }
 
 // The lowest version that a message with such a recipient can have.
@@ -66,6 +71,7 @@ TKvCMSEnvelopedData::TKvCMSEnvelopedData(TKvCMSContentInfo content, TKvASN1Algor
     algorithm_.Parameters[0] = TagOfType(dtOctetString);
     algorithm_.Parameters[1] = blockSize;
   }
+  if (VectorIn(algorithm_.Parameters).size() != blockSize) throw EKvError(seInvalidInputArgs);
   key_.resize(CipherFactory::GetKeySize(cipher));
   TKvRandom::Random(key_);
 }
@@ -110,8 +116,11 @@ void TKvCMSEnvelopedData::Encrypt(const TKvCertificate& recipient, TKvCMSSubject
   if (key_.empty()) throw EKvError(seInvalidOperation);
   const TKvKey publicKey = SafeKeyOf(recipient);
   const TKvCMSSubjectIdentifier identifier(recipient, type);
-  if (!FindRecipient(RecipientInfos, [&](const auto& known) { return known == identifier; }))
-    RecipientInfos.emplace_back(TKvCMSKeyTransRecipientInfo(identifier, publicKey, key_));
+  auto* const info = FindRecipient(RecipientInfos, [&](const auto& known) { return known == identifier; });
+  if (!info)
+    RecipientInfos.emplace_back(TKvCMSKeyTransRecipientInfo(identifier, publicKey.Encrypt(key_)));
+  else if (info->EncryptedKey.empty())
+    info->EncryptedKey = publicKey.Encrypt(key_);
 }
 
 void TKvCMSEnvelopedData::WriteDecryptedContent(const TKvCertificate& recipient, const TTakePiece& out) const {
@@ -186,7 +195,7 @@ TBytes TKvCMSEnvelopedData::Encode() const {
 }
 
 void TKvCMSEnvelopedData::Write(const TTakePiece& out) const {
-  if (RecipientInfos.empty()) throw EKvError(seDataNotEncrypted);
+  if (std::ranges::none_of(RecipientInfos, HasKey)) throw EKvError(seDataNotEncrypted);
   TKvASN1Compiler message;
   message.Parse(asn1_ENVELOPED_DATA_DESC);
   message["ContentType"].SetAsOID(kEnvelopedData);

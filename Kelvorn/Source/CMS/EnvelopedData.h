@@ -12,7 +12,7 @@ class TKvCMSEnvelopedData : public TKvCMSData {
  public:
   // A message to be sent. The algorithm is triple DES or AES in CBC mode, else this fails with seCipherNotSupported.
   TKvCMSEnvelopedData(TKvCMSContentInfo content, TKvSymmetricAlgorithm algorithm);
-  // The same with parameters, which may hold the initialization vector.
+  // The same with parameters, which may hold the initialization vector: one block, else seInvalidInputArgs.
   TKvCMSEnvelopedData(TKvCMSContentInfo content, TKvASN1AlgorithmIdentifier algorithm);
 
   // A received message. Fails with seWrongDataFormat, or seNotEnvelopedData for a message of another type.

@@ -52,6 +52,13 @@ void TKvCMSSubjectIdentifier::WriteTo(TKvLexemInfo& choice) const {
   }
 }
 
+TKvCMSOriginatorIdentifierOrKey::TKvCMSOriginatorIdentifierOrKey(const TKvCertificate& certificate,
+                                                                 TKvCMSOriginatorIdentifierOrKeyType type) {
+  if (type == oitPublicKeyInfo) throw EKvError(seInvalidInputArgs);
+  Identifier.emplace(certificate,
+                     type == oitSubjectKeyIdentifier ? sitSubjectKeyIdentifier : sitIssuerAndSerialNumber);
+}
+
 TKvCMSOriginatorIdentifierOrKey::TKvCMSOriginatorIdentifierOrKey(const TKvLexemInfo& element) {
   if (element.Name() == "PublicKey") {
     PublicKeyAlgorithmIdentifier = TKvASN1AlgorithmIdentifier(element["Algorithm"]);
@@ -59,6 +66,12 @@ TKvCMSOriginatorIdentifierOrKey::TKvCMSOriginatorIdentifierOrKey(const TKvLexemI
   } else {
     Identifier.emplace(element);
   }
+}
+
+TKvCMSOriginatorIdentifierOrKeyType TKvCMSOriginatorIdentifierOrKey::OriginatorIdentifierOrKeyType() const {
+  if (!Identifier) return oitPublicKeyInfo;
+  return Identifier->SubjectIdentifierType == sitIssuerAndSerialNumber ? oitIssuerAndSerialNumber
+                                                                       : oitSubjectKeyIdentifier;
 }
 
 void TKvCMSOriginatorIdentifierOrKey::WriteTo(TKvLexemInfo& choice) const {

@@ -14,7 +14,7 @@ enum class TKvCMSSubjectIdentifierType : uint8_t {
 using enum TKvCMSSubjectIdentifierType;
 
 struct TKvCMSSubjectIdentifier {
-  TKvCMSSubjectIdentifierType SubjectIdentifierType;
+  TKvCMSSubjectIdentifierType SubjectIdentifierType = sitIssuerAndSerialNumber;
   // Of sitIssuerAndSerialNumber.
   TKvDistinguishedName Issuer;
   std::string SerialNumber;
@@ -22,6 +22,7 @@ struct TKvCMSSubjectIdentifier {
   std::string SubjectKeyIdentifier;
   std::chrono::sys_seconds KeyIdentifierDate{};  // the start of 1970 stands for none
 
+  TKvCMSSubjectIdentifier() = default;
   // Fails with seNullSubjectKeyIdentifier when the certificate lacks what the type asks for.
   explicit TKvCMSSubjectIdentifier(const TKvCertificate& certificate,
                                    TKvCMSSubjectIdentifierType type = sitIssuerAndSerialNumber);
@@ -36,6 +37,13 @@ struct TKvCMSSubjectIdentifier {
   void WriteTo(TKvLexemInfo& choice) const;
 };
 
+enum class TKvCMSOriginatorIdentifierOrKeyType : uint8_t {
+  oitIssuerAndSerialNumber,
+  oitSubjectKeyIdentifier,
+  oitPublicKeyInfo,
+};
+using enum TKvCMSOriginatorIdentifierOrKeyType;
+
 // The sender of a key agreement is named by a certificate, or brings a public key.
 struct TKvCMSOriginatorIdentifierOrKey {
   std::optional<TKvCMSSubjectIdentifier> Identifier;
@@ -43,7 +51,12 @@ struct TKvCMSOriginatorIdentifierOrKey {
   TKvASN1AlgorithmIdentifier PublicKeyAlgorithmIdentifier;
   TBytes PublicKey;
 
+  // Fails as an identifier does, and with seInvalidInputArgs for oitPublicKeyInfo.
+  explicit TKvCMSOriginatorIdentifierOrKey(const TKvCertificate& certificate,
+                                           TKvCMSOriginatorIdentifierOrKeyType type = oitIssuerAndSerialNumber);
   explicit TKvCMSOriginatorIdentifierOrKey(const TKvLexemInfo& element);
+
+  TKvCMSOriginatorIdentifierOrKeyType OriginatorIdentifierOrKeyType() const;
   void WriteTo(TKvLexemInfo& choice) const;
 };
 

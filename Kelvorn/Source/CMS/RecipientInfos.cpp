@@ -17,9 +17,8 @@ void TKvCMSRecipientInfo::WriteTo(TKvLexemInfo& element, int version) const {
   element["EncryptedKey"].SetAsBytes(EncryptedKey);
 }
 
-TKvCMSKeyTransRecipientInfo::TKvCMSKeyTransRecipientInfo(TKvCMSSubjectIdentifier recipient, const TKvKey& publicKey,
-                                                         TByteView key)
-    : TKvCMSRecipientInfo(TKvASN1AlgorithmIdentifier::RSA(), publicKey.Encrypt(key)),
+TKvCMSKeyTransRecipientInfo::TKvCMSKeyTransRecipientInfo(TKvCMSSubjectIdentifier recipient, TBytes encryptedKey)
+    : TKvCMSRecipientInfo(TKvASN1AlgorithmIdentifier::RSA(), std::move(encryptedKey)),
       RecipientIdentifier(std::move(recipient)) {}
 
 TKvCMSKeyTransRecipientInfo::TKvCMSKeyTransRecipientInfo(const TKvLexemInfo& element)
@@ -32,8 +31,10 @@ void TKvCMSKeyTransRecipientInfo::WriteTo(TKvLexemInfo& choice) const {
 }
 
 TKvCMSKeyAgreeRecipientInfo::TKvCMSKeyAgreeRecipientInfo(const TKvLexemInfo& element)
-    : TKvCMSRecipientInfo(element), OriginatorIdentifier(element["Originator"]), RecipientIdentifier(element["Rid"]) {
-  if (element["RecipientEncryptedKeys"].Values().size() != 1) throw EKvError(seWrongDataFormat);
+    : TKvCMSRecipientInfo(element), OriginatorIdentifier(element["Originator"]) {
+  const size_t keys = element["RecipientEncryptedKeys"].Values().size();
+  if (keys > 1) throw EKvError(seWrongDataFormat);
+  if (keys == 1) RecipientIdentifier = TKvCMSSubjectIdentifier(element["Rid"]);
   if (const TKvLexemInfo& material = element["Ukm"]; !material.IsNull())
     UserKeyingMaterial = ToBytes(material.AsBytes());
 }

@@ -20,8 +20,9 @@ struct TKvCMSRecipientInfo {
 struct TKvCMSKeyTransRecipientInfo : TKvCMSRecipientInfo {
   TKvCMSSubjectIdentifier RecipientIdentifier;
 
-  // Encrypts the key with RSA.
-  TKvCMSKeyTransRecipientInfo(TKvCMSSubjectIdentifier recipient, const TKvKey& publicKey, TByteView key);
+  // The key is encrypted with RSA. Without one, this keeps the recipient's place until the message is encrypted for
+  // it.
+  explicit TKvCMSKeyTransRecipientInfo(TKvCMSSubjectIdentifier recipient, TBytes encryptedKey = {});
   explicit TKvCMSKeyTransRecipientInfo(const TKvLexemInfo& element);
   int Version() const { return RecipientIdentifier.VersionStep(); }
   void WriteTo(TKvLexemInfo& choice) const;
@@ -30,8 +31,8 @@ struct TKvCMSKeyTransRecipientInfo : TKvCMSRecipientInfo {
 // Under a key that both sides compute from each other's public keys.
 struct TKvCMSKeyAgreeRecipientInfo : TKvCMSRecipientInfo {
   TKvCMSOriginatorIdentifierOrKey OriginatorIdentifier;
-  std::optional<TBytes> UserKeyingMaterial;  // an empty one leads to another key than none
-  TKvCMSSubjectIdentifier RecipientIdentifier;
+  std::optional<TBytes> UserKeyingMaterial;     // an empty one leads to another key than none
+  TKvCMSSubjectIdentifier RecipientIdentifier;  // empty, like the key, where a message names nobody
 
   explicit TKvCMSKeyAgreeRecipientInfo(const TKvLexemInfo& element);
   int Version() const { return 3; }
