@@ -59,6 +59,8 @@ TEST(MapRules, HoldValuesInATypeThatHasRoomForThem) {
       {dbBigintUnsigned, 5, dtInt64, dtInt64},
       {dbTime, 8, dtDate, dtDateTime},
       {dbChar, 8, dtBytes, dtVarBytes},
+      {dbChar, 8, dtOtherWStr, dtWStr},
+      {dbVarchar, 8, dtOtherWStr, dtUnknown},
       {dbJSON, 8, dtWStr, dtWideMemo},
       {dbInteger, 8, dtAStr, dtUnknown},
   };
@@ -105,6 +107,8 @@ TEST(MapRules, AreFoundByNameOrByType) {
   EXPECT_EQ(rules.DetectFieldNameMapRule("cost", dbDecimal, 9, 2), nullptr);
   EXPECT_EQ(rules.DetectDBTypeMapRule(dbDecimal, TRange::kUnknown, 2), byBoth);
   EXPECT_EQ(rules.DetectDBTypeMapRule(dbUnknown, 9, 2), nullptr);
+  rules.SetItem(0, {dbDecimal, dtAStr});
+  EXPECT_EQ(rules.DetectDBTypeMapRule(dbDecimal, 9, 2), byName);
 }
 
 TEST(MapRules, TakeTheServersFormatUnlessTheyHaveOne) {
@@ -117,8 +121,33 @@ TEST(MapRules, TakeTheServersFormatUnlessTheyHaveOne) {
 }
 
 TEST(ServerTypes, AreFoundByName) {
-  EXPECT_EQ(FindTypeInfo(" decimal "), FindTypeInfo(dbDecimal));
-  EXPECT_EQ(FindTypeInfo("TINYINT UNSIGNED", TMyConverterManager::GetDBProvider()), FindTypeInfo(dbTinyintUnsigned));
-  EXPECT_EQ(FindTypeInfo("Decimal", 300), nullptr);
-  EXPECT_EQ(FindTypeInfo("Money"), nullptr);
+  const TDBTypeInfos& types = DBTypeInfos();
+  EXPECT_EQ(types.FindTypeInfo(" decimal ")->DBType, dbDecimal);
+  EXPECT_EQ(types.FindTypeInfo("TINYINT UNSIGNED", TMyConverterManager::GetDBProvider())->DBType, dbTinyintUnsigned);
+  EXPECT_EQ(types.FindTypeInfo("Decimal", 300), nullptr);
+  EXPECT_EQ(types.FindTypeInfo("Money"), nullptr);
+}
+
+TEST(ServerTypes, ComeAndGo) {
+  TDBTypeInfos& types = DBTypeInfos();
+  const TDBTypeInfos before = types;
+  const auto money = TDBType(301);
+  TMyMapRules rules;
+  types.Add(money, " Décimal ", true, false);
+  types.Add(money, "Second", true, true);
+  ASSERT_EQ(types.GetCount(), 35u);
+  EXPECT_EQ(types.FindTypeInfo("DÉCIMAL", 300), &types.GetTypeInfo(34));
+  EXPECT_NO_THROW(rules.AddRule({money, dtFloat, {1, 9}}));
+  EXPECT_THROW(rules.AddRule({money, dtFloat, {}, {2, 2}}), EInvalidDBTypeMapping);
+
+  types.Delete(0);
+  EXPECT_EQ(types.GetTypeInfo(0).DBType, dbTinyint);
+  EXPECT_THROW(rules.AddRule({dbBit, dtBool}), EInvalidDBTypeMapping);
+  EXPECT_THROW(types.Delete(34), std::out_of_range);
+
+  // Columns keep their types whatever rules may name.
+  types.Clear();
+  EXPECT_THROW(rules.AddRule({dbInteger, dtAStr}), EInvalidDBTypeMapping);
+  EXPECT_EQ(MySQLTypeToDataType(dbInteger, 11, false), dtInt32);
+  types = before;
 }

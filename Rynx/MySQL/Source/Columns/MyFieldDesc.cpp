@@ -207,7 +207,7 @@ const TFetchConverter* TFieldContext::GetMapFetchConverter(const TMySQLFieldDesc
 }
 
 bool TMySQLFieldDesc::IsLargeObject() const {
-  const TDBTypeInfo* type = FindTypeInfo(DBType);
+  const TMyTypeInfo* type = FindTypeInfo(DBType);
   return type && (type->DataType == dtBlob || type->DataType == dtMemo);
 }
 

@@ -48,6 +48,8 @@ constexpr struct {
     {{dbTime}, {dtDateTime, dtDate, dtBytes, dtVarBytes}, dtDateTime},
 
     {{dbChar, dbVarchar}, {dtBytes, dtVarBytes}, dtVarBytes},
+    {{dbChar}, {dtOtherAStr}, dtAStr},
+    {{dbChar}, {dtOtherWStr}, dtWStr},
     {{dbBinary, dbVarbinary}, {dtBytes, dtVarBytes}, kAsWanted},
     {{dbChar, dbVarchar, dbBinary, dbVarbinary, dbEnum, dbSet}, {dtAStr, dtWStr}, kAsWanted},
 
@@ -75,19 +77,13 @@ TMyConverterManager::TMyConverterManager() {
         AddFetchConverter({type, wanted, row.DataType == kAsWanted ? wanted : row.DataType, row.Length, row.Scale});
 }
 
-std::optional<EInvalidDBTypeMapping> TMapRule::Check() const {
-  const auto invalid = [](const char* format, const auto&... args) {
-    return EInvalidDBTypeMapping(kelvorn::Format(format, args...));
-  };
-  if (DBType == dbUnknown && FieldName.empty()) return invalid("Database type is not defined");
-  if (DBType == dbUnknown) return std::nullopt;
-  const TDBTypeInfo* const info = FindTypeInfo(DBType);
-  if (!info) return invalid("Unsupported database type: %d", static_cast<int>(DBType));
-  if (!info->HasLength && Length != TRange())
-    return invalid("Length can't be specified for the \"%s\" database type", info->Name);
-  if (!info->HasScale && Scale != TRange())
-    return invalid("Scale can't be specified for the \"%s\" database type", info->Name);
-  return std::nullopt;
+TDBTypeInfos& DBTypeInfos() {
+  static TDBTypeInfos* const infos = [] {
+    auto* const made = new TDBTypeInfos;
+    for (const TMyTypeInfo& info : MyTypeInfos()) made->Add(info.DBType, info.Name, info.HasLength, info.HasScale);
+    return made;
+  }();
+  return *infos;
 }
 
 const TMyConverterManager& TMyMapRules::GetConverterManager() {
@@ -96,7 +92,7 @@ const TMyConverterManager& TMyMapRules::GetConverterManager() {
 }
 
 const TMapRule* TMyMapRules::AddRule(TMapRule rule) {
-  if (const auto error = rule.Check()) {
+  if (const auto error = DBTypeInfos().Check(rule.DBType, rule.Length, rule.Scale, rule.FieldName.empty())) {
     if (IgnoreInvalidRules) return nullptr;
     throw *error;
   }

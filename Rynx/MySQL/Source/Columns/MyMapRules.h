@@ -1,19 +1,17 @@
 // Rules by which columns are held in other types than usual.
 #pragma once
 
-#include <optional>
 #include <string>
 #include <vector>
 
 #include "Columns/MyTypeMap.h"
-#include "Convert/ConverterManager.h"
+#include "Convert/DBTypeInfos.h"
 
 namespace rynx {
 
-class EInvalidDBTypeMapping : public EDataTypeMappingError {
- public:
-  using EDataTypeMappingError::EDataTypeMappingError;
-};
+// One for the process, which begins with the server's types. It decides only what rules may name, and is made for the
+// first of them.
+TDBTypeInfos& DBTypeInfos();
 
 // Knows also what the server's columns can be held in.
 class TMyConverterManager : public TConverterManager {
@@ -40,9 +38,6 @@ struct TMapRule {
   int32_t FieldScale = -1;
   bool IgnoreErrors = false;  // a value that does not fit is cut or replaced, and nothing is raised
   std::string Format = {};    // of dates and times as text
-
-  // Why its server type rules it out, if it does.
-  std::optional<EInvalidDBTypeMapping> Check() const;
 };
 
 // The rules that these functions answer stay good until the next is added.
@@ -54,9 +49,10 @@ class TMyMapRules {
   // One for the process.
   static const TMyConverterManager& GetConverterManager();
 
-  // Throws what Check says, or with IgnoreInvalidRules answers null and adds nothing.
+  // Throws what the catalogue's Check says, or with IgnoreInvalidRules answers null and adds nothing.
   const TMapRule* AddRule(TMapRule rule);
   const std::vector<TMapRule>& Items() const { return rules_; }
+  void SetItem(size_t index, TMapRule rule) { rules_.at(index) = std::move(rule); }
 
   // The first rule that fits a column by its name, or by its type; else null.
   const TMapRule* DetectFieldNameMapRule(std::string_view fieldName, TDBType type, uint32_t length,

@@ -9,7 +9,7 @@
 namespace rynx {
 namespace {
 
-constexpr TDBTypeInfo kDBTypes[] = {
+constexpr TMyTypeInfo kDBTypes[] = {
     // has length, has scale
     {dbBit, "Bit", true, false, dtInt64, stNone},
     {dbTinyint, "Tinyint", true, false, dtInt8, stNone},
@@ -35,15 +35,15 @@ constexpr TDBTypeInfo kDBTypes[] = {
     {dbBinary, "Binary", true, false, dtBytes, stFixed},
     {dbVarbinary, "Varbinary", true, false, dtVarBytes, stNone},
     {dbTinyBlob, "TinyBlob", false, false, dtBlob, stTiny},
+    {dbMediumBlob, "MediumBlob", false, false, dtBlob, stMedium},
     {dbBlob, "Blob", false, false, dtBlob, stNormal},
+    {dbLongBlob, "LongBlob", false, false, dtBlob, stNone},
     {dbTinyText, "TinyText", false, false, dtMemo, stTiny},
+    {dbMediumText, "MediumText", false, false, dtMemo, stMedium},
     {dbText, "Text", false, false, dtMemo, stNormal},
+    {dbLongText, "LongText", false, false, dtMemo, stNone},
     {dbEnum, "Enum", false, false, dtAStr, stEnum},
     {dbSet, "Set", false, false, dtAStr, stSet},
-    {dbLongBlob, "LongBlob", false, false, dtBlob, stNone},
-    {dbMediumBlob, "MediumBlob", false, false, dtBlob, stMedium},
-    {dbLongText, "LongText", false, false, dtMemo, stNone},
-    {dbMediumText, "MediumText", false, false, dtMemo, stMedium},
     {dbJSON, "JSON", false, false, dtMemo, stNone},
 };
 
@@ -131,21 +131,17 @@ TDBType GetDBType(TMySqlFieldType type, uint32_t length, uint16_t flags, uint16_
   return dbUnknown;
 }
 
-const TDBTypeInfo* FindTypeInfo(TDBType type) {
-  const auto found = std::ranges::find(kDBTypes, type, &TDBTypeInfo::DBType);
-  return found == std::end(kDBTypes) ? nullptr : found;
+std::span<const TMyTypeInfo> MyTypeInfos() {
+  return kDBTypes;
 }
 
-const TDBTypeInfo* FindTypeInfo(std::string_view name, uint16_t provider) {
-  const auto found = std::ranges::find_if(kDBTypes, [&](const TDBTypeInfo& info) {
-    return kelvorn::EqualsNoCase(info.Name, kelvorn::Trim(name)) &&
-           (!provider || provider == GetDBProvider(info.DBType));
-  });
+const TMyTypeInfo* FindTypeInfo(TDBType type) {
+  const auto found = std::ranges::find(kDBTypes, type, &TMyTypeInfo::DBType);
   return found == std::end(kDBTypes) ? nullptr : found;
 }
 
 TDataType MySQLTypeToDataType(TDBType type, uint32_t length, bool useUnicode, const TTypeOptions& options) {
-  const TDBTypeInfo* const info = FindTypeInfo(type);
+  const TMyTypeInfo* const info = FindTypeInfo(type);
   if (!info) throw kelvorn::Exception(kelvorn::Format("Unknown MySQL datatype (%d)", static_cast<int>(type)));
   const TDataType dataType = ExceptionalType(type, length, options).value_or(info->DataType);
   if (useUnicode && dataType == dtAStr) return dtWStr;
@@ -155,7 +151,7 @@ TDataType MySQLTypeToDataType(TDBType type, uint32_t length, bool useUnicode, co
 
 TSubDataType GetSubDataType(TDBType type, uint32_t length) {
   if (type == dbYear && length == 2) return stYear2;
-  const TDBTypeInfo* const info = FindTypeInfo(type);
+  const TMyTypeInfo* const info = FindTypeInfo(type);
   return info ? info->SubDataType : stNone;
 }
 

@@ -1,6 +1,7 @@
 // The column types of MySQL: what the server calls them, and the types in which the driver holds their values.
 #pragma once
 
+#include <span>
 #include <string_view>
 
 #include "Data/DataTypes.h"
@@ -47,11 +48,6 @@ enum class TDBType : uint16_t {
 };
 using enum TDBType;
 
-// Each kind of server has a hundred codes.
-constexpr uint16_t GetDBProvider(TDBType type) {
-  return static_cast<uint16_t>(type) / 100 * 100;
-}
-
 // The server's type of a column of the protocol's type; dbUnknown for a type we do not know.
 TDBType GetDBType(TMySqlFieldType type, uint32_t length, uint16_t flags, uint16_t charset);
 
@@ -83,7 +79,7 @@ enum TSubDataType : uint16_t {
   stMedium = 109,
 };
 
-struct TDBTypeInfo {
+struct TMyTypeInfo {
   TDBType DBType;
   std::string_view Name;
   bool HasLength;  // rules may be for some lengths only
@@ -91,10 +87,9 @@ struct TDBTypeInfo {
   TDataType DataType;  // holds the values, unless a column's length or a rule calls for another one
   TSubDataType SubDataType;
 };
+std::span<const TMyTypeInfo> MyTypeInfos();
 // Null for a type that the driver does not know.
-const TDBTypeInfo* FindTypeInfo(TDBType type);
-// The name in any letter case, with or without blanks around it. Provider 0 is any.
-const TDBTypeInfo* FindTypeInfo(std::string_view name, uint16_t provider = 0);
+const TMyTypeInfo* FindTypeInfo(TDBType type);
 
 // Wishes for the types of columns. Those that a mapping rule fits follow the rule.
 struct TTypeOptions {

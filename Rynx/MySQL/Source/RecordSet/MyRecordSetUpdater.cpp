@@ -40,7 +40,7 @@ struct TAsStored {
 
   // The column's own type decides, not the one that its values are handed out in.
   TText Write(const Variant& value) const {
-    const TDBTypeInfo* const type = FindTypeInfo(Field.DBType);
+    const TMyTypeInfo* const type = FindTypeInfo(Field.DBType);
     TFieldDesc column;
     column.DataType = type ? type->DataType : Field.DataType;
     column.Scale = Field.Scale;

@@ -215,7 +215,7 @@ TParamValue ToParamValue(const TMySQLFieldDesc& field, TWireValue value) {
     if (const auto number = Parse<uint64_t>(text)) return *number;
     if (Parse<double>(text)) return TDecimalValue{text};
   }
-  const TDBTypeInfo* type = FindTypeInfo(field.DBType);
+  const TMyTypeInfo* type = FindTypeInfo(field.DBType);
   if (type && (type->DataType == dtBytes || type->DataType == dtVarBytes || type->DataType == dtBlob))
     return TBytesValue{text};
   return TTextValue{text};
