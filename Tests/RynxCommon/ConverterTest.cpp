@@ -3,8 +3,7 @@
 #include <string>
 
 #include "Convert/ConverterManager.h"
-#include "Convert/Source.h"
-#include "Convert/Store.h"
+#include "Convert/DataConverters.h"
 
 using namespace rynx;
 using namespace std::string_literals;
@@ -98,6 +97,22 @@ TEST(ConverterManager, FetchesByTheFirstEntryThatFits) {
   EXPECT_EQ(held(5, dtAStr), dtUnknown);
   manager.ClearFetchMappers();
   EXPECT_EQ(held(5), dtUnknown);
+}
+
+TEST(DataConverters, CopyExactlyTheirBytesAtAnyAddress) {
+  const std::pair<TConvertProcedure, const char*> cases[] = {{TDataConverters::CopyByte, "#1########"},
+                                                             {TDataConverters::CopyInt16, "#12#######"},
+                                                             {TDataConverters::CopyInt32, "#1234#####"},
+                                                             {TDataConverters::CopyInt64, "#12345678#"},
+                                                             {TDataConverters::CopyPtr, "#12345678#"}};
+  for (const auto& [copy, result] : cases) {
+    alignas(8) char source[] = "0123456789", dest[] = "##########";
+    TConvertInfo info;
+    info.Source = source + 1;
+    info.Dest = dest + 1;
+    EXPECT_EQ(copy(info), csSuccess);
+    EXPECT_STREQ(dest, result);
+  }
 }
 
 TEST(DataMappingError, NamesTheFieldAndTheValue) {
