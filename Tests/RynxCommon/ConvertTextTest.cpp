@@ -103,6 +103,13 @@ TEST(ConvertText, ReadsAMemoInTheWidthThatItHas) {
   }
 }
 
+TEST(ConvertText, LeavesABlobWithTheWidthOfAnEightBitText) {
+  TTestValue source(dtAStr, "cd"), wide(dtWideMemo, "ab");
+  TConvertInfo info = source.To(wide, 0);
+  EXPECT_EQ(FindConverter(dtAStr, dtBlob)(info), csSuccess);
+  EXPECT_EQ(BlobAt(wide.Address()).AsString(), "cd");
+}
+
 TEST(ConvertText, AddsToAMemoOnlyTextOfItsWidth) {
   TTestValue source(dtAStr, "cd"), narrow(dtMemo, "ab"), empty(dtMemo, "");
   const auto append = [&source](TTestValue& dest) {

@@ -30,6 +30,8 @@ requires((IsTextDataType(Source) || IsMemo(Source)) && !IsNumber(Dest) && !IsDat
   };
   if constexpr (IsTextDataType(Dest) || IsMemo(Dest)) {
     return PutText(Dest, info, text);
+  } else if constexpr (Dest == dtBlob && !IsWide(Source)) {
+    return PutText(dtMemo, info, text);  // else an object that held UTF-16 would read the bytes as that
   } else if constexpr (Dest == dtGuid) {
     TGuidText guid;
     const TConvertStatus status = ConvertGuid(TUtf8Text(text), guid);
