@@ -161,3 +161,22 @@ TEST(DataHelper, BuildsAndReadsRows) {
   EXPECT_TRUE(helper.GetFieldValue(1).IsNull());
   EXPECT_FALSE(helper.NextRecord());
 }
+
+TEST(DataHelper, CountsTheFieldsOfItsBufferFromOne) {
+  TMemData data(TRowSource{.InitFields = [] { return TFieldDescs{Field("NOTE", dtMemo)}; }});
+  TDataHelper helper(data);
+  EXPECT_THROW(helper.SetFieldValue(1, "early"), kelvorn::Exception);
+  data.Open();
+  helper.AllocBuffer();
+  for (const size_t fieldNo : {0, 2}) {
+    EXPECT_THROW(helper.SetFieldValue(fieldNo, "none"), kelvorn::Exception);
+    EXPECT_THROW(helper.GetFieldValue(fieldNo), kelvorn::Exception);
+  }
+  for (const char* note : {"first", "second"}) {
+    helper.SetFieldValue(1, note);
+    helper.AppendRecord();
+  }
+  data.SetToBegin();
+  ASSERT_TRUE(helper.NextRecord());
+  EXPECT_EQ(helper.GetFieldValue(1).ToText(), "first");
+}

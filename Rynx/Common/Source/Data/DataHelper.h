@@ -1,6 +1,8 @@
 // Reads and builds rows with variants.
 #pragma once
 
+#include "Base/Errors.h"
+#include "Base/Text.h"
 #include "Data/MemData.h"
 
 namespace rynx {
@@ -10,17 +12,23 @@ class TDataHelper {
  public:
   explicit TDataHelper(TMemData& data) : data_(data), buffer_(data.AllocRecBuf()) {}
 
-  // Again after the data were opened anew.
+  // Whenever the data have got their fields since, by being opened.
   void AllocBuffer() { buffer_ = data_.AllocRecBuf(); }
 
   void InitRecord() { buffer_.InitRecord(); }
-  void SetFieldValue(size_t fieldNo, const Variant& value) { buffer_.PutFieldAsVariant(fieldNo - 1, value); }
+  void SetFieldValue(size_t fieldNo, const Variant& value) { buffer_.PutFieldAsVariant(IndexOf(fieldNo), value); }
   void AppendRecord() { data_.AppendRecord(buffer_); }
 
   bool NextRecord() { return data_.GetNextRecord() && data_.GetRecord(buffer_); }
-  Variant GetFieldValue(size_t fieldNo) const { return buffer_.GetFieldAsVariant(fieldNo - 1); }
+  Variant GetFieldValue(size_t fieldNo) const { return buffer_.GetFieldAsVariant(IndexOf(fieldNo)); }
 
  private:
+  size_t IndexOf(size_t fieldNo) const {
+    if (fieldNo < 1 || fieldNo > buffer_.Layout().Fields.size())
+      throw kelvorn::Exception(kelvorn::Format("List index out of bounds (%d)", fieldNo));
+    return fieldNo - 1;
+  }
+
   TMemData& data_;
   TRecordBuffer buffer_;
 };
