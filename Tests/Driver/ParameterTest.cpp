@@ -36,6 +36,11 @@ TEST(Parameters, ArriveAsTheyAre) {
        "-12345678901234567890.123456789000000000000000000000"},
       {"DECIMAL(10,2)", SQL_C_CHAR, "12.345", SQL_DECIMAL, 10, 2, "22003"},
       {"DECIMAL(65,30)", SQL_C_CHAR, std::string(35, '1') + '.' + std::string(30, '2'), SQL_DECIMAL, 64, 30, "22003"},
+      {"DECIMAL(65,0)", SQL_C_CHAR, "1." + std::string(64, '2') + "E64", SQL_DECIMAL, 0, 0,
+       "12222222222222222222222222222222222222222222222222222222222222222"},
+      {"DECIMAL(65,0)", SQL_C_CHAR, "1." + std::string(64, '2') + "E65", SQL_DECIMAL, 0, 0, "22003"},
+      {"DECIMAL(10,2)", SQL_C_CHAR, "0." + std::string(70, '0') + "125E72", SQL_DECIMAL, 10, 2, "12.50"},
+      {"DECIMAL(10,2)", SQL_C_CHAR, "1." + std::string(70, '0') + "1E0", SQL_DECIMAL, 10, 2, "22003"},
       {"BIT(1)", SQL_C_BIT, Raw<uint8_t>(1), SQL_BIT, 1, 0, "1"},
       {"TEXT", SQL_C_CHAR, "it's \\ \"é😀\"\n", SQL_VARCHAR, 20, 0, "it's \\ \"é😀\"\n"},
       {"TEXT", SQL_C_WCHAR, Wide(u"it's \\ \"é😀\"\n"), SQL_WLONGVARCHAR, 20, 0, "it's \\ \"é😀\"\n"},
@@ -97,6 +102,20 @@ TEST(Parameters, ArriveAsTheyAre) {
       client.Run("DELETE FROM stored");
     }
   }
+}
+
+TEST(Parameters, WarnOfDigitsThatNoDecimalHas) {
+  const TClient client;
+  const TStatement statement(client);
+  client.Run("CREATE OR REPLACE TABLE stored (value DECIMAL(65,30))");
+  const std::string kept = std::string(35, '1') + '.' + std::string(30, '2');
+  std::string text = kept + '3';
+  statement.Check(SQLBindParameter(statement.Handle(), 1, SQL_PARAM_INPUT, SQL_C_CHAR, SQL_DECIMAL, 0, 0, text.data(),
+                                   0, nullptr));
+  statement.Prepare("INSERT INTO stored VALUES (?)");
+  EXPECT_EQ(SQLExecute(statement.Handle()), SQL_SUCCESS_WITH_INFO);
+  EXPECT_EQ(statement.State(), "01S07");
+  EXPECT_EQ(client.Ask("SELECT value FROM stored")[0][0], kept);
 }
 
 // Bytes keep every one of them, whatever type they are sent as.

@@ -171,6 +171,16 @@ TEST(ConvertNumber, FromTexts) {
       {dtAStr, "12,345", dtFMTBCD, csInvalidValueScale, "12.34", 10, 2},
       {dtAStr, "", dtFMTBCD, csSuccess, "0", 10, 2},
       {dtAStr, std::string(65, '7'), dtFMTBCD, csInvalidNumericValue, "0"},
+      // Longer than a TBcd.
+      {dtAStr, "0." + std::string(64, '7'), dtFMTBCD, csFractionTruncated, "0." + std::string(63, '7')},
+      {dtAStr, "-7," + std::string(70, '7'), dtFMTBCD, csInvalidValueScale, "-7.77", 10, 2},
+      {dtAStr, "0." + std::string(70, '0') + "125E72", dtFMTBCD, csSuccess, "12.5"},
+      {dtAStr, "125" + std::string(70, '0') + "e-75", dtFMTBCD, csSuccess, "0.00125"},
+      {dtAStr, "5." + std::string(70, '0') + "E+2", dtInt32, csSuccess, "500"},
+      {dtAStr, "5." + std::string(70, '0') + '1', dtInt32, csFractionTruncated, "5"},
+      {dtAStr, "5." + std::string(70, '0') + '1', dtBCD, csFractionTruncated, "5"},
+      {dtAStr, std::string(70, '7') + "E-4000000000", dtFMTBCD, csFractionTruncated, "0"},
+      {dtAStr, std::string(70, '7') + "E4000000000", dtFMTBCD, csInvalidNumericValue, "0"},
 
       {dtAStr, " True", dtBool, csSuccess, "-1"},
       {dtAStr, "0.0", dtBool, csSuccess, "0"},

@@ -8,7 +8,7 @@
 
 #include "Base/Bytes.h"
 #include "Base/Text.h"
-#include "Convert/Numbers.h"
+#include "Convert/LongDecimal.h"
 #include "Data/Bcd.h"
 #include "Values/ODBC_ColumnReader.h"
 #include "Values/ODBC_Converters.h"
@@ -78,23 +78,6 @@ bool IsServerTime(std::string_view text) {
     at = behind + 1;
   }
   return std::all_of(at, end, kelvorn::IsDigit);
-}
-
-// A number without an exponent, and without the zeros that say nothing.
-struct TPlainDecimal {
-  bool IsNegative;
-  std::string_view Whole, Fraction;
-};
-
-std::optional<TPlainDecimal> ReadPlainDecimal(std::string_view text) {
-  text = TrimNumber(text);
-  const bool isNegative = text.starts_with('-');
-  if (isNegative || text.starts_with('+')) text.remove_prefix(1);
-  const size_t point = std::min(text.find_first_of(".,"), text.size());
-  const std::string_view whole = text.substr(0, point), fraction = text.substr(std::min(point + 1, text.size()));
-  if (!std::ranges::all_of(whole, kelvorn::IsDigit) || !std::ranges::all_of(fraction, kelvorn::IsDigit)) return {};
-  return TPlainDecimal{isNegative, whole.substr(std::min(whole.find_first_not_of('0'), whole.size())),
-                       fraction.substr(0, fraction.find_last_not_of('0') + 1)};
 }
 
 size_t TextSize(const void* text, TDataType type) {
@@ -196,22 +179,18 @@ TSQLState TParameterReader::Read(const void* data, size_t size, TParamValue& val
   return IsTooLong(value) ? ss22001 : std::visit(TRangeCheck(), value);
 }
 
-// The server's decimals have one digit more than a TBcd, which would drop it. Answers nothing for a text that is left
-// to the converter.
+// The server's decimals have one digit more than a TBcd, which would drop it. Answers nothing for what is no number.
 std::optional<TSQLState> TParameterReader::ReadLongDecimal(std::string_view text, TParamValue& value) {
-  constexpr SQLLEN kMostDigits = 65;
-  const auto number = ReadPlainDecimal(text);
-  const SQLLEN digits = number ? std::ssize(number->Whole) + std::ssize(number->Fraction) : 0;
+  constexpr int64_t kMostDigits = 65;
+  auto number = TLongDecimal::Read(text);
+  if (!number) return std::nullopt;
   const bool isLimited = limit_ > 0;
-  if (digits <= TBcd::kMaxDigits || (!isLimited && digits > kMostDigits)) return std::nullopt;
-  if (isLimited && digits > limit_) return ss22003;
-  if ((isLimited || scale_ > 0) && std::ssize(number->Fraction) > scale_) return ss22003;
+  if (number->WholeDigits() > kMostDigits || (isLimited && number->DigitSpan() > limit_)) return ss22003;
+  if ((isLimited || scale_ > 0) && scale_ >= 0 && number->FractionDigits() > scale_) return ss22003;
 
-  std::string plain(number->IsNegative ? "-" : "");
-  plain += number->Whole;
-  if (!number->Fraction.empty()) plain.append(".").append(number->Fraction);
-  value = TDecimalValue{scratch_ = std::move(plain)};
-  return ssSuccess;
+  const bool isCut = number->CutFraction(kMostDigits - number->WholeDigits());
+  value = TDecimalValue{scratch_ = number->Text()};
+  return StateOf(isCut ? csFractionTruncated : csSuccess);
 }
 
 TSQLState TParameterReader::Convert(const void* data, size_t size, TParamValue& value) {

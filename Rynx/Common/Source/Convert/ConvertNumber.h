@@ -12,7 +12,8 @@ template <class T>
 TConvertStatus PutFitted(TConvertInfo& info, T value, TConvertStatus status) {
   if constexpr (std::is_same_v<T, TCurrency> || std::is_same_v<T, TBcd>) {
     const TConvertStatus fit = FitDecimal(value, info.DestLen, info.DestScale);
-    if (status == csSuccess) status = fit;
+    const bool isMinor = std::is_same_v<T, TBcd> && status == csFractionTruncated && fit != csSuccess;
+    if (status == csSuccess || isMinor) status = fit;
   }
   return PutValue(info, value, status);
 }

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "Base/Text.h"
+#include "Convert/LongDecimal.h"
 
 namespace rynx {
 namespace {
@@ -50,6 +51,15 @@ auto ReadWithPoint(std::string_view text, TRead read) {
   std::string own(text);
   own[comma] = '.';
   return read(own);
+}
+
+TConvertStatus ConvertLongDecimal(TLongDecimal number, TBcd& to) {
+  to = kZeroBcd;
+  const int64_t whole = std::max<int64_t>(number.WholeDigits(), 1);  // the zero before the point takes a place
+  if (whole > TBcd::kMaxDigits) return csInvalidNumericValue;
+  const bool isCut = number.CutFraction(TBcd::kMaxDigits - whole);
+  to = *TextToBcd(number.Text());
+  return OrFraction(csSuccess, isCut);
 }
 
 }  // namespace
@@ -144,6 +154,8 @@ TConvertStatus ConvertNumber(std::string_view text, TCurrency& to) {
 }
 
 TConvertStatus ConvertNumber(std::string_view text, TBcd& to) {
+  const auto number = text.size() > TBcd::kMaxDigits ? TLongDecimal::Read(text) : std::nullopt;
+  if (number) return ConvertLongDecimal(*number, to);
   const auto decimal = ReadWithPoint(text, TextToBcd);
   to = decimal.value_or(kZeroBcd);
   return decimal ? csSuccess : csInvalidNumericValue;

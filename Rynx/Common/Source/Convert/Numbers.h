@@ -5,6 +5,7 @@
 // texts, and makes booleans.
 #pragma once
 
+#include <algorithm>
 #include <charconv>
 #include <concepts>
 #include <limits>
@@ -78,6 +79,8 @@ TConvertStatus ConvertNumber(const TBcd& value, To& to) {
 
 // What is read of a text: neither the blanks around it nor anything from the first zero byte on.
 std::string_view TrimNumber(std::string_view text);
+// Digits behind the point that a TBcd has no room for are csFractionTruncated.
+TConvertStatus ConvertNumber(std::string_view text, TBcd& to);
 
 template <TWhole To>
 TConvertStatus ConvertNumber(std::string_view text, To& to) {
@@ -92,8 +95,10 @@ TConvertStatus ConvertNumber(std::string_view text, To& to) {
   if (!number) return csInvalidIntegerValue;
   // The text may have more digits than a double holds.
   const TConvertStatus status = ConvertNumber(*number, to);
-  const auto decimal = status == csValueOutOfRange ? std::nullopt : TextToBcd(text);
-  return decimal ? ConvertNumber(*decimal, to) : status;
+  if (status == csValueOutOfRange) return status;
+  TBcd decimal;
+  const TConvertStatus read = ConvertNumber(text, decimal);
+  return read == csInvalidNumericValue ? status : std::max(read, ConvertNumber(decimal, to));
 }
 
 // To floating-point numbers.
@@ -147,7 +152,6 @@ inline TConvertStatus ConvertNumber(TCurrency value, TBcd& to) {
   to = *TextToBcd(CurrencyToText(value));
   return csSuccess;
 }
-TConvertStatus ConvertNumber(std::string_view text, TBcd& to);
 
 // Fit a decimal into so many digits, of which so many stand behind the point. A precision of 0 is no limit, nor is a
 // scale of 0 beside it. What is too much behind the point is cut off; a number with too many digits altogether
