@@ -285,6 +285,16 @@ std::string FitToField(const TFieldDesc& field, std::string_view value, bool isD
   return std::string(value);
 }
 
+std::string ConvertEOL(const TFieldDesc& field, std::string_view value) {
+  if (!IsTextDataType(field.DataType)) return std::string(value);
+  std::string text;
+  for (const char c : value.substr(0, value.find('\0'))) {
+    if (c == '\n' && !text.ends_with('\r')) text += '\r';
+    text += c;
+  }
+  return FitToField(field, text, true);
+}
+
 std::pair<TDataType, std::string> AsTypedValue(const Variant& value) {
   // In the order of Variant::TValue, up to the texts.
   constexpr TDataType kTypes[] = {dtAStr,

@@ -28,6 +28,9 @@ std::optional<std::string> PutFieldAsVariant(const TFieldDesc& field, const Vari
 // The same cutting and rounding for a value that has the form of the field already. Byte strings are cut too.
 std::string FitToField(const TFieldDesc& field, std::string_view value, bool isDatabaseValue);
 
+// A text with CR LF for its line ends, up to its first zero and cut to the field. Other values stay as they are.
+std::string ConvertEOL(const TFieldDesc& field, std::string_view value);
+
 // The type that holds a variant's value without loss, and the value as rows of that type hold it. Raises
 // EConvertError for arrays and infinities.
 std::pair<TDataType, std::string> AsTypedValue(const Variant& value);

@@ -142,7 +142,7 @@ void TMemData::MoveData(TMemData& dest) {
 
 void TMemData::SetIndexFieldNames(std::string_view text) {
   if (Active() || !Fields().empty()) {
-    auto columns = ParseIndexFieldNames(text, Fields());
+    auto columns = ParseIndexFieldNames(text, Fields(), Options().DefaultSortType);
     if (!columns.empty()) FetchAll();
     Rows().Sort(std::move(columns));
   }

@@ -71,13 +71,7 @@ TWireValue TRecordBuffer::GetFieldBuf(size_t field) const {
 std::optional<std::string> TRecordBuffer::GetField(size_t field) const {
   const TWireValue value = layout_->Trimmed(field, GetFieldBuf(field));
   if (value.IsNull()) return std::nullopt;
-  if (!layout_->Options.NeedConvertEOL || !IsTextDataType(Desc(field).DataType)) return std::string(value.Text());
-  std::string text;
-  for (const char c : value.Text().substr(0, value.Text().find('\0'))) {
-    if (c == '\n' && !text.ends_with('\r')) text += '\r';
-    text += c;
-  }
-  return FitToField(Desc(field), text, true);
+  return layout_->Options.NeedConvertEOL ? ConvertEOL(Desc(field), value.Text()) : std::string(value.Text());
 }
 
 Variant TRecordBuffer::GetFieldAsVariant(size_t field, bool useRollback) const {

@@ -4,6 +4,7 @@
 #include "Base/Text.h"
 #include "Data/FieldDesc.h"
 #include "Data/Record.h"
+#include "Data/Rows/SortColumns.h"
 
 namespace rynx {
 
@@ -16,6 +17,8 @@ struct TDataOptions {
   bool RequireEmptyStrToNull = false;
   // Texts are read with CR LF for their line ends.
   bool NeedConvertEOL = false;
+  // For sort columns that name none.
+  TSortType DefaultSortType = stCaseSensitive;
   // For expressions. Without partial comparing, only LIKE takes a text as a pattern.
   bool FilterCaseInsensitive = false;
   bool FilterNoPartialCompare = false;

@@ -34,7 +34,8 @@ void SetOnce(std::optional<T>& option, T value) {
 
 }  // namespace
 
-std::vector<TSortColumn> ParseIndexFieldNames(std::string_view text, const TFieldDescs& fields) {
+std::vector<TSortColumn> ParseIndexFieldNames(std::string_view text, const TFieldDescs& fields,
+                                              TSortType defaultSortType) {
   std::vector<TSortColumn> columns;
   TBoolParser parser(text);
   while (parser.GetNext()) {
@@ -55,7 +56,7 @@ std::vector<TSortColumn> ParseIndexFieldNames(std::string_view text, const TFiel
       else
         throw FormatError();
     }
-    columns.push_back({field, descending.value_or(false), sortType.value_or(stCaseSensitive)});
+    columns.push_back({field, descending.value_or(false), sortType.value_or(defaultSortType)});
   }
   return columns;
 }

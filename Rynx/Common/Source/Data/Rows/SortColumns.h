@@ -22,6 +22,7 @@ constexpr TCompareOptions GetSortOptions(const TSortColumn& column) {
 
 // Reads "NAME DESC; [Order Date] CIS, id": names of fields, in brackets or quotes where they need it; behind each of
 // them DESC or ASC, and CS, CIS or BIN for the order of texts. Raises an error for anything else, and for objects.
-std::vector<TSortColumn> ParseIndexFieldNames(std::string_view text, const TFieldDescs& fields);
+std::vector<TSortColumn> ParseIndexFieldNames(std::string_view text, const TFieldDescs& fields,
+                                              TSortType defaultSortType = stCaseSensitive);
 
 }  // namespace rynx
