@@ -1,6 +1,9 @@
 #include "Engine/MyBatch.h"
 
 #include <algorithm>
+#include <utility>
+
+#include "Base/Arithmetic.h"
 
 namespace rynx {
 namespace {
@@ -60,9 +63,10 @@ void TMyBatch::SetSQL(TSQLParser parser, const TStatementText& scanned, bool isR
 
 void TMyBatch::Start(size_t sets, bool prepare) {
   count_ = 0;
+  chunk_ = ChunkOf(sets);
   try {
     if (prepare && command_.GetConnection().IsServer41() && (shape_ != TShape::Statements || sets == 1))
-      Prepare(std::min(sets, MostPrepared()));
+      Prepare(std::min(sets, chunk_));
     else
       prepared_.reset();
   } catch (const EMySqlException& e) {
@@ -89,6 +93,16 @@ size_t TMyBatch::MostPrepared() const {
   return std::max<size_t>(1, std::min(kMostMarkers / markers_.size(), kMostBytes / part_.size()));
 }
 
+// One prepared text serves chunks of equal size; a short last one needs another.
+size_t TMyBatch::ChunkOf(size_t sets) const {
+  constexpr size_t kMostExtraChunks = 5;  // as a factor
+  if (sets <= 1) return 1;
+  const size_t most = MostPrepared();
+  if (sets <= most || !std::in_range<int32_t>(sets)) return most;
+  const size_t equal = kelvorn::SmallPrimeDivisorUpTo(static_cast<int32_t>(sets), static_cast<int32_t>(most));
+  return equal > 1 && equal >= most / kMostExtraChunks ? equal : most;
+}
+
 void TMyBatch::Prepare(size_t sets) {
   const uint32_t session = command_.GetConnection().SessionNumber();
   if (prepared_ && preparedSets_ == sets && preparedSession_ == session) return;
@@ -104,7 +118,7 @@ bool TMyBatch::HasRoomFor(std::span<const TParamValue> values) const {
   if (count_ == 0) return true;
   if (shape_ == TShape::Single) return false;
   if (shape_ == TShape::Statements && !command_.GetConnection().IsServer41()) return false;
-  if (prepared_ && count_ >= MostPrepared()) return false;
+  if (prepared_ && count_ >= chunk_) return false;
   return (prepared_ ? params_.Values().size() : text_.size()) + part_.size() + SizeOf(values) <= kMostBytes;
 }
 

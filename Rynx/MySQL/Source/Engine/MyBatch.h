@@ -50,6 +50,7 @@ class TMyBatch {
 
   // Sets that one prepared text can take.
   size_t MostPrepared() const;
+  size_t ChunkOf(size_t sets) const;
   void CheckReading();
   TMyLiterals LiteralsFor(std::span<const TParamValue> values);
   void AppendText(std::span<const TParamValue> values);
@@ -65,6 +66,7 @@ class TMyBatch {
   std::vector<size_t> markers_;  // in the part
 
   std::unique_ptr<TMySqlPrepared> prepared_;
+  size_t chunk_ = 1;  // sets that go to it at a time, at most
   size_t preparedSets_ = 0;
   uint32_t preparedSession_ = 0;
   size_t count_ = 0;
