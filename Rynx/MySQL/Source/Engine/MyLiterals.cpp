@@ -87,15 +87,6 @@ std::optional<kelvorn::TBytes> Compressed(const Variant& value) {
   return copy.Compressed() ? std::optional(kelvorn::ToBytes(copy.Stored())) : std::nullopt;
 }
 
-// For a time, what is held of a TDateTime is a number of hours, and no longer shows it.
-bool IsZeroDateMarker(const Variant& given, const TParamValue& value) {
-  constexpr TSQLTimeStamp kMarker = {100, 1, 1, 0, 0, 0, 0};
-  if (given.Get<TDateTime>() && given.ToSQLTimeStamp() == kMarker) return true;
-  if (const auto* date = std::get_if<TODBCDate>(&value)) return *date == kMarker.Date();
-  const auto* moment = std::get_if<TSQLTimeStamp>(&value);
-  return moment && *moment == kMarker;
-}
-
 }  // namespace
 
 bool TMyLiterals::NeedsEscapes(const TParamValue& value) {
@@ -161,7 +152,6 @@ TParamValue TMyLiterals::ValueOf(TParamDesc& holder, TDataType type, const Varia
   holder = TParamDesc(type);
   compressed ? holder.SetValue(*std::move(compressed)) : holder.SetValue(value);
   const TParamValue held = holder.GetValue();
-  if (IsZeroDateMarker(value, held)) return TSQLTimeStamp{};
   const auto* const truth = type == dtBool ? std::get_if<int64_t>(&held) : nullptr;
   if (truth && BooleanAsBit) return TDecimalValue{*truth ? "b'1'" : "b'0'"};
   return truth ? int64_t{*truth != 0} : held;

@@ -22,6 +22,15 @@ std::string SpanText(TDateTime span) {
   return msecs % 1000 == 0 ? whole : kelvorn::Format("%s.%.3d", whole, msecs % 1000);
 }
 
+// For a time, what is held of a TDateTime is a number of hours, and no longer shows it.
+bool IsZeroDateMarker(const Variant& given, const TParamValue& value) {
+  constexpr TSQLTimeStamp kMarker = {100, 1, 1, 0, 0, 0, 0};
+  if (given.Get<TDateTime>() && given.ToSQLTimeStamp() == kMarker) return true;
+  if (const auto* date = std::get_if<TODBCDate>(&value)) return *date == kMarker.Date();
+  const auto* moment = std::get_if<TSQLTimeStamp>(&value);
+  return moment && *moment == kMarker;
+}
+
 }  // namespace
 
 struct TParamDesc::TSetter {
@@ -79,7 +88,11 @@ struct TParamDesc::TSetter {
 
 void TParamDesc::SetValue(const Variant& value) {
   const TSetter setter{*this, value};
-  if (!encryptor_) return std::visit(setter, value.Value());
+  if (!encryptor_) {
+    std::visit(setter, value.Value());
+    if (IsZeroDateMarker(value, value_)) value_ = TSQLTimeStamp{};
+    return;
+  }
   const auto plain = PutFieldAsVariant({.Name = {}, .ActualName = {}, .DataType = dtBlob}, value);
   plain ? setter(encryptor_->EncryptValue(*plain, dataType_)) : Clear();
 }

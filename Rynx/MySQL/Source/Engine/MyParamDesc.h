@@ -18,7 +18,7 @@ class TParamDesc {
   // For the values that follow, apart from NULL. It must stay in place; null for none.
   void SetEncryptor(TZnEncryptor* encryptor) { encryptor_ = encryptor; }
 
-  // Empty is NULL. After an error the value is as it was.
+  // Empty is NULL, and the first moment of the year 100 the zero date. After an error the value is as it was.
   void SetValue(const Variant& value);
   void Clear() { value_ = {}; }
   // Good until this is changed.
