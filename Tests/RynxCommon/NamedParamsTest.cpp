@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "Base/Errors.h"
+#include "Base/Text.h"
 #include "SQL/StatementText.h"
 
 using namespace rynx;
@@ -19,11 +19,8 @@ TEST(NamedParams, BecomeMarkers) {
   for (const auto& c : cases) {
     const TNamedSQL sql = ParseSQL(TSQLParser(c.sql));
     EXPECT_EQ(sql.Text, c.text);
-    EXPECT_EQ(kelvorn::Join(sql.Params, " ", [](const auto& param) { return param.Name; }), c.names);
+    EXPECT_EQ(kelvorn::Join(sql.Names, " ", std::identity()), c.names);
   }
-  const TNamedSQL sql = ParseSQL(TSQLParser("SELECT :long, :Other, :other"));
-  EXPECT_EQ(sql.ParamByName("OTHER").Position, 10u);
-  EXPECT_THROW(sql.ParamByName("none"), kelvorn::ArgumentException);
 }
 
 TEST(NamedParams, AreRenamed) {

@@ -35,6 +35,7 @@ TEST_F(MyCommand, TakesValuesByName) {
   EXPECT_EQ(MessageOf([&] { Command.Execute(); }), "Incorrect parameter count. Expected: 3; Actual: 2");
   Command.SetProp(propScanParams, true);
   EXPECT_EQ(Command.Params().IndexByName("z"), 2u);
+  EXPECT_THROW(Param("none"), kelvorn::ArgumentException);
   EXPECT_EQ(MessageOf([&] { Command.ExecuteBatch(1, 0); }),
             "The SQL statement is not allowable for a bulk operation");
   Command.SetProp(propDisableParamScan, true);
@@ -77,6 +78,39 @@ TEST_F(MyCommand, AFailedBatchKeepsNothingPrepared) {
   EXPECT_EQ(ErrorOf([&] { Command.ExecuteBatch(2, 0); }), 1062);
   EXPECT_EQ(count("prepare"), "1");
   EXPECT_EQ(count("close"), "1");
+}
+
+TEST_F(MyCommand, CutsALongBatchIntoEqualChunksWhereItCan) {
+  const auto count = [this](const std::string& what) {
+    return std::stoi(*Connection.SingleValue("SHOW SESSION STATUS LIKE 'Com_stmt_" + what + "'", 1));
+  };
+  Sql("CREATE TABLE log (a INT)");
+  // A prepared statement has room for 3276 such rows.
+  std::string sum = "?";
+  for (int i = 1; i < 20; ++i) sum += "+?";
+  Command.SetSQL("INSERT INTO log VALUES (" + sum + ')');
+  for (TNamedParam& param : Command.Params()) param.SetArraySize(5000);
+  for (const auto& [sets, texts] : {std::pair(5000, 1), {4999, 2}}) {
+    const int prepared = count("prepare"), executed = count("execute");
+    Command.ExecuteBatch(sets, 0);
+    EXPECT_EQ(Command.RowsAffected(), sets);
+    EXPECT_EQ(count("prepare") - prepared, texts);
+    EXPECT_EQ(count("execute") - executed, 2);
+  }
+}
+
+TEST_F(MyCommand, CountsTheRowsThatABatchReturns) {
+  Command.SetSQL("INSERT INTO t (id) VALUES (:id) RETURNING id");
+  Param("id").SetValue(std::vector<Variant>{1, 2, 3, 4, 3});
+  Command.ExecuteBatch(3, 0);
+  EXPECT_EQ(Command.RowsAffected(), 3);
+  EXPECT_FALSE(Command.HasResult());
+  EXPECT_EQ(ErrorOf([&] { Command.ExecuteBatch(2, 3); }), 1062);
+  EXPECT_EQ(Command.ParamsProcessed(), 1u);
+
+  Param("id").SetValue(5);
+  Command.Execute();
+  EXPECT_EQ(First(), "5");
 }
 
 TEST_F(MyCommand, RepeatsAnInsertWithoutParameters) {
@@ -173,6 +207,12 @@ TEST(NamedParam, AssignTakesTheDescriptionAndClearLeavesOneValue) {
   param.CheckObject();
   TBlob* const blob = param.GetItemObject(0);
   blob->SetAsString("text");
+  param.Assign(source);
+  EXPECT_TRUE(param.GetNull());
+  source.SetValue("other");
+  param.Assign(source);
+  EXPECT_FALSE(param.GetNull());
+  EXPECT_EQ(blob->AsString(), "text");
   param.Clear();
   EXPECT_EQ(param.GetItemObject(0), blob);
   EXPECT_TRUE(param.GetNull());

@@ -1,6 +1,7 @@
 #include "SQL/NamedParams.h"
 
-#include "Base/Errors.h"
+#include <optional>
+
 #include "SQL/QueryText.h"
 #include "SQL/Quotes.h"
 
@@ -52,22 +53,10 @@ bool IsInQuotes(std::string_view name) {
 
 }  // namespace
 
-std::optional<size_t> TNamedSQL::IndexByName(std::string_view name) const {
-  for (size_t i = 0; i < Params.size(); ++i)
-    if (kelvorn::EqualsNoCase(Params[i].Name, name)) return i;
-  return std::nullopt;
-}
-
-const TNamedSQL::TParam& TNamedSQL::ParamByName(std::string_view name) const {
-  if (const auto index = IndexByName(name)) return Params[*index];
-  throw kelvorn::ArgumentException(kelvorn::Format("Parameter %s not found", name));
-}
-
 TNamedSQL ParseSQL(TSQLParser parser) {
   TNamedSQL sql;
   sql.Text = ReplaceParams(parser, [&sql](std::string& text, const std::string& name) {
-    sql.Params.push_back(
-        {IsInQuotes(name) ? UndoubleQuotes(name.substr(1, name.size() - 2), name[0]) : name, text.size()});
+    sql.Names.push_back(IsInQuotes(name) ? UndoubleQuotes(name.substr(1, name.size() - 2), name[0]) : name);
     text += '?';
   });
   return sql;

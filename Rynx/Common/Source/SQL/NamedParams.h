@@ -3,7 +3,6 @@
 // those.
 #pragma once
 
-#include <optional>
 #include <vector>
 
 #include "SQL/Lexer.h"
@@ -14,17 +13,8 @@ enum class TParamDirection : uint8_t { pdUnknown, pdInput, pdOutput, pdInputOutp
 using enum TParamDirection;
 
 struct TNamedSQL {
-  struct TParam {
-    std::string Name;  // out of its quotes
-    size_t Position;   // of its "?" in the text
-  };
   std::string Text;
-  std::vector<TParam> Params;  // one for each marker, also where names repeat
-
-  // The first with this name, in any letter case.
-  std::optional<size_t> IndexByName(std::string_view name) const;
-  // Raises an error when there is none.
-  const TParam& ParamByName(std::string_view name) const;
+  std::vector<std::string> Names;  // out of their quotes; one for each marker, also where they repeat
 };
 
 // The text with a "?" for each parameter; all else stays as it is.

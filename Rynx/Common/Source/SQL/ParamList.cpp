@@ -41,6 +41,7 @@ void TNamedParam::Assign(const TNamedParam& source) {
   National = source.National;
   dataType_ = source.dataType_;
   size_ = source.size_;
+  SetNull(source.GetNull());
 }
 
 void TNamedParam::Clear() {

@@ -40,7 +40,7 @@ class TNamedParam {
   void SetEncryptor(TZnEncryptor* encryptor) { encryptor_ = encryptor; }
   TZnEncryptor* GetEncryptor() const { return encryptor_; }
 
-  // Takes the other's description, apart from precision and scale.
+  // Takes the other's description, apart from precision and scale, and whether it is null, as by SetNull.
   void Assign(const TNamedParam& source);
   // One value again; a large object stays, emptied.
   void Clear();

@@ -68,7 +68,8 @@ class TMySQLCommand {
 
   // Finds the parameters, which may have names, and gives up what was prepared.
   void SetSQL(std::string sql);
-  const std::string& SQL();  // with a "?" for each
+  const std::string& SQL();     // with a "?" for each
+  std::string SQLWithValues();  // those of the set that the options name first
   TParamDescs& Params();
 
   void Prepare();
@@ -76,7 +77,8 @@ class TMySQLCommand {
   bool GetPrepared() const;
   // With the sets of values that the options name.
   void Execute();
-  // Of an INSERT, UPDATE or DELETE. The sets that went before a failure stay done.
+  // Of an INSERT, UPDATE or DELETE. The sets that went before a failure stay done. The rows of RETURNING are
+  // counted and not shown, here and wherever several sets are executed.
   bool IsValidBatchSQL();
   void ExecuteBatch(size_t iters, size_t offset);
   size_t ParamsProcessed() const { return paramsProcessed_; }
@@ -88,7 +90,7 @@ class TMySQLCommand {
     bool DisableParamScan = false;  // likewise, and the text is taken as it is
     bool StoredProc = false;        // the markers are those of the parameters that go both ways, then of the inputs
     bool CanReadParams = false;
-    bool QuoteNames = false;
+    bool QuoteNames = false;  // CreateProcCall quotes the name of any routine
     bool EnableBCD = false;
     bool EnableFMTBCD = false;
     bool AutoCommit = false;
@@ -122,8 +124,8 @@ class TMySQLCommand {
   void ReportWarnings(const TMySqlAnswer* answer);
 
   TOwnText& OwnText();
-  void ExecuteSets(size_t iters, size_t offset);
-  void SendSets(int64_t& rowsAffected);
+  void ExecuteSets(size_t iters, size_t offset, bool isBatch);
+  void SendSets(int64_t& rowsAffected, bool countsRows);
 
   TMySQLConnection& connection_;
   int64_t rowsAffected_ = 0;

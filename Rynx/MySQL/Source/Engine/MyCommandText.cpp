@@ -13,6 +13,7 @@ struct TMySQLCommand::TOwnText {
 
   std::string UserSQL;
   std::string SQL;
+  TSQLParser Parser{{}};
   TStatementText Scanned;
   TParamDescs Params;
   TMyBatch Batch;
@@ -61,17 +62,44 @@ std::vector<const TNamedParam*> ParamsOfMarkers(const TParamDescs& params, bool 
   return found;
 }
 
-// Good until the holder is changed. What is encrypted would not get shorter by compressing it.
-TParamValue ValueOf(const TNamedParam& param, size_t set, TParamDesc& holder, const TMyLiterals& literals,
-                    bool compresses) {
-  if (param.GetItemNull(set)) return {};
-  if (!param.GetEncryptor())
-    return literals.ValueOf(holder, param.GetDataType(), param.GetItemValue(set), compresses);
-  holder = TParamDesc(param.GetDataType());
-  holder.SetEncryptor(param.GetEncryptor());
-  holder.SetValue(param.GetItemValue(set));
-  return holder.GetValue();
-}
+// The values of a command's parameters, a set at a time.
+class TParamSets {
+ public:
+  TParamSets(const TParamDescs& params, const O& options, size_t markers)
+      : params_(ParamsOfMarkers(params, options.StoredProc, markers)),
+        compresses_(options.CompressBlob == cbServer || options.CompressBlob == cbClientServer),
+        holders_(markers),
+        values_(markers) {}
+
+  void CheckRange(size_t iters, size_t offset) const {
+    for (const TNamedParam* param : params_)
+      if (offset > param->GetArraySize() || iters > param->GetArraySize() - offset)
+        throw kelvorn::Exception("Invalid batch parameters count");
+  }
+
+  // Good until the next is read.
+  std::span<const TParamValue> Read(size_t set, const TMyLiterals& literals) {
+    for (size_t i = 0; i < params_.size(); ++i) values_[i] = ValueOf(*params_[i], set, holders_[i], literals);
+    return values_;
+  }
+
+ private:
+  // What is encrypted would not get shorter by compressing it.
+  TParamValue ValueOf(const TNamedParam& param, size_t set, TParamDesc& holder, const TMyLiterals& literals) const {
+    if (param.GetItemNull(set)) return {};
+    if (!param.GetEncryptor())
+      return literals.ValueOf(holder, param.GetDataType(), param.GetItemValue(set), compresses_);
+    holder = TParamDesc(param.GetDataType());
+    holder.SetEncryptor(param.GetEncryptor());
+    holder.SetValue(param.GetItemValue(set));
+    return holder.GetValue();
+  }
+
+  const std::vector<const TNamedParam*> params_;
+  const bool compresses_;
+  std::vector<TParamDesc> holders_;
+  std::vector<TParamValue> values_;
+};
 
 }  // namespace
 
@@ -92,6 +120,17 @@ const std::string& TMySQLCommand::SQL() {
   return OwnText().SQL;
 }
 
+std::string TMySQLCommand::SQLWithValues() {
+  const TOwnText& text = OwnText();
+  TParamSets sets(text.Params, Options, text.Scanned.Markers.size());
+  sets.CheckRange(1, Options.BatchOffset);
+  TMyBatch batch(*this);
+  batch.SetSQL(text.Parser, text.Scanned);
+  batch.Start(1, false);
+  batch.Add(sets.Read(Options.BatchOffset, Literals()));
+  return batch.Text();
+}
+
 TParamDescs& TMySQLCommand::Params() {
   return OwnText().Params;
 }
@@ -102,13 +141,13 @@ void TMySQLCommand::SetSQL(std::string sql) {
   TNamedSQL named = Options.DisableParamScan ? TNamedSQL{sql, {}} : ParseSQL(TSQLParser(sql, escapes));
   if (Options.ScanParams && !Options.DisableParamScan) {
     text.Params.clear();
-    for (const TNamedSQL::TParam& param : named.Params) text.Params.emplace_back().Name = param.Name;
+    for (const std::string& name : named.Names) text.Params.emplace_back().Name = name;
   }
   text.UserSQL = std::move(sql);
   text.SQL = std::move(named.Text);
-  const TSQLParser parser(text.SQL, escapes);
-  text.Scanned = ScanStatement(parser);
-  text.Batch.SetSQL(parser, text.Scanned);
+  text.Parser = TSQLParser(text.SQL, escapes);
+  text.Scanned = ScanStatement(text.Parser);
+  text.Batch.SetSQL(text.Parser, text.Scanned);
   text.IsPrepared = false;
   Options.BatchIters = 1;
   Options.BatchOffset = 0;
@@ -135,7 +174,7 @@ bool TMySQLCommand::GetPrepared() const {
 }
 
 void TMySQLCommand::Execute() {
-  ExecuteSets(Options.BatchIters, Options.BatchOffset);
+  ExecuteSets(Options.BatchIters, Options.BatchOffset, Options.BatchIters > 1);
 }
 
 bool TMySQLCommand::IsValidBatchSQL() {
@@ -145,15 +184,13 @@ bool TMySQLCommand::IsValidBatchSQL() {
 
 void TMySQLCommand::ExecuteBatch(size_t iters, size_t offset) {
   if (!IsValidBatchSQL()) throw kelvorn::Exception("The SQL statement is not allowable for a bulk operation");
-  ExecuteSets(iters, offset);
+  ExecuteSets(iters, offset, true);
 }
 
-void TMySQLCommand::ExecuteSets(size_t iters, size_t offset) {
+void TMySQLCommand::ExecuteSets(size_t iters, size_t offset, bool isBatch) {
   TOwnText& text = OwnText();
-  const auto params = ParamsOfMarkers(text.Params, Options.StoredProc, text.Scanned.Markers.size());
-  for (const TNamedParam* param : params)
-    if (offset > param->GetArraySize() || iters > param->GetArraySize() - offset)
-      throw kelvorn::Exception("Invalid batch parameters count");
+  TParamSets sets(text.Params, Options, text.Scanned.Markers.size());
+  sets.CheckRange(iters, offset);
 
   Begin(timeout_);
   Options.CanReadParams = false;
@@ -171,24 +208,25 @@ void TMySQLCommand::ExecuteSets(size_t iters, size_t offset) {
   text.Batch.Start(iters, text.IsPrepared || (iters > 1 && text.Scanned.Type == qtInsert));
   TMyLiterals literals = Literals();
   literals.BooleanAsBit &= !text.Batch.IsPrepared();
-  const bool compresses = Options.CompressBlob == cbServer || Options.CompressBlob == cbClientServer;
 
-  std::vector<TParamDesc> holders(params.size());
-  std::vector<TParamValue> values(params.size());
+  const bool countsRows = isBatch && text.Scanned.HasReturning && IsValidBatchSQL();
   for (size_t set = offset; set < offset + iters; ++set) {
-    for (size_t i = 0; i < params.size(); ++i) values[i] = ValueOf(*params[i], set, holders[i], literals, compresses);
-    if (!text.Batch.HasRoomFor(values)) SendSets(rowsAffected);
+    const std::span<const TParamValue> values = sets.Read(set, literals);
+    if (!text.Batch.HasRoomFor(values)) SendSets(rowsAffected, countsRows);
     text.Batch.Add(values);
   }
-  SendSets(rowsAffected);
+  SendSets(rowsAffected, countsRows);
   Options.CanReadParams = IsSelectParams();
 }
 
-void TMySQLCommand::SendSets(int64_t& rowsAffected) {
+void TMySQLCommand::SendSets(int64_t& rowsAffected, bool countsRows) {
   TMyBatch& batch = ownText_->Batch;
   const size_t sets = batch.Count();
   try {
     batch.Send();
+    // The server gives no count beside these rows, and an error may stand behind them.
+    for (; countsRows && HasResult(); NextResult())
+      while (Fetch()) ++rowsAffected;
   } catch (...) {
     paramsProcessed_ += batch.CountDone();
     throw;
