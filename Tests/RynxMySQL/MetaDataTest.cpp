@@ -123,6 +123,20 @@ TEST_F(MetaData, FindsARoutineInItsOwnDatabaseOrFails) {
   connection.ExecuteSQL("DROP USER meta");
 }
 
+TEST_F(MetaData, FindsNamesThatTheCharacterSetLacksOnceItIsConnected) {
+  connection.ExecuteSQL(
+      "CREATE OR REPLACE DATABASE 元; CREATE TABLE 元.表 (a INT); CREATE PROCEDURE 元.程(b INT) DO 1");
+  TMySQLConnection narrow;
+  TMySQLMetaData early(narrow);
+  EXPECT_THROW(early.GetMetaData("Procedures"), EMyError);
+  narrow.Assign(connection);
+  narrow.SetCharset("latin1");
+  narrow.Connect();
+  EXPECT_EQ(Show(early.GetMetaData("Tables", {{"TABLE_NAME", "表"}})), "|元|表|BASE TABLE");
+  const TRestrictions routine = {{"PROCEDURE_SCHEMA", "元"}, {"PROCEDURE_NAME", "程"}};
+  EXPECT_EQ(TMySQLMetaData(narrow, {5, 0, 3}).GetMetaData("ProcedureParameters", routine).RecordCount(), 1u);
+}
+
 TEST_F(MetaData, BuildsListsAndConditions) {
   EXPECT_EQ(TMySQLMetaData::ParseCommaList("b, a,,A"), (std::vector<std::string>{"A", "B"}));
   std::string where;

@@ -28,11 +28,20 @@ TEST_F(Routines, AreCalledWithTheirOutputs) {
               "1.50|)|2020-01-02 03:04:05.678901|18446744073709551615");
 }
 
+TEST_F(Routines, OfTheModeOracleKeepTheTimeOfADate) {
+  Sql("SET sql_mode = ORACLE");
+  Sql("CREATE PROCEDURE p(d OUT DATE) AS BEGIN d := '2020-01-02 03:04:05'; END");
+  Sql("SET sql_mode = ''; CREATE FUNCTION p() RETURNS INT RETURN 1");
+  for (const bool isEmbedded : {false, true})
+    EXPECT_EQ(Sql(CreateProcCall(Command, "p", {.IsEmbedded = isEmbedded}).SQL), "2020-01-02 03:04:05");
+}
+
 TEST_F(Routines, HaveTheirResultFirst) {
   Sql("CREATE FUNCTION f(a TINYINT(1), b TEXT) RETURNS INT UNSIGNED RETURN (1)");
+  Command.SetProp(propQuoteNames, true);
   for (const bool isEmbedded : {false, true}) {
-    const TProcCall call = CreateProcCall(
-        Command, "f", {.IsEmbedded = isEmbedded, .EnableBoolean = true, .UseUnicode = true, .QuoteNames = true});
+    const TProcCall call =
+        CreateProcCall(Command, "f", {.IsEmbedded = isEmbedded, .EnableBoolean = true, .UseUnicode = true});
     EXPECT_EQ(call.SQL, "SELECT `f`(?, ?)");
     ASSERT_EQ(call.Params.size(), 3u);
     EXPECT_EQ(call.Params[0].Name, "Result");

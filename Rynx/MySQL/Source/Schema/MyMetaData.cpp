@@ -128,7 +128,7 @@ void TMySQLMetaData::AddWhere(std::string& where, std::string_view name, std::st
                               bool addEmpty) const {
   const std::string plain = UnquoteName(value);
   if (plain.empty() && !addEmpty) return;
-  AddCondition(where, std::string(name) + (value.empty() ? " IS NULL" : " = " + query_.Literal(plain)));
+  AddCondition(where, std::string(name) + (value.empty() ? " IS NULL" : " = " + query_.NameLiteral(plain)));
 }
 
 void TMySQLMetaData::AddWhere(std::string& where, const TRestrictions& restrictions,
@@ -209,7 +209,7 @@ TCatalogRows TMySQLMetaData::GetColumns(const TRestrictions& restrictions) {
   std::string where = ValueOf(restrictions, "SCOPE") == "LOCAL" ? " WHERE TABLE_SCHEMA = DATABASE()" : "";
   if (where.empty()) AddWhere(where, restrictions, {"TABLE_SCHEMA"});
   AddWhere(where, restrictions, {"TABLE_NAME", "COLUMN_NAME"});
-  const std::string precision = version_.Major == 5 && version_.IsAtLeast(5, 6, 4)
+  const std::string precision = Version().Major == 5 && Version().IsAtLeast(5, 6, 4)
                                     ? "IFNULL(DATETIME_PRECISION, NUMERIC_PRECISION)"
                                     : "NUMERIC_PRECISION";
   return query_.Ask(
@@ -234,7 +234,7 @@ TCatalogRows TMySQLMetaData::GetProcedureParameters(const TRestrictions& restric
   const std::string schema = SchemaOf(restrictions, "PROCEDURE_SCHEMA"),
                     name = RequiredName(restrictions, "PROCEDURE_NAME");
   const TRoutineInfo routine =
-      GetRoutineInfo(command_, QuoteName(TObjectName{schema, name}), {version_, connection_.IsEmbedded()});
+      GetRoutineInfo(command_, QuoteName(TObjectName{schema, name}), {Version(), connection_.IsEmbedded()});
   TCatalogRows rows;
   int position = routine.IsFunction ? 0 : 1;
   for (const TParamInfo& info : ParseRoutineParams(routine, nullptr)) {

@@ -16,7 +16,7 @@ using TRestrictions = std::map<std::string, std::string, kelvorn::TLessNoCase>;
 // Belongs to one thread.
 class TMySQLMetaData {
  public:
-  explicit TMySQLMetaData(TMySQLConnection& connection) : TMySQLMetaData(connection, connection.Version()) {}
+  explicit TMySQLMetaData(TMySQLConnection& connection) : connection_(connection) {}
   // Asks as a server of that version would have to be asked.
   TMySQLMetaData(TMySQLConnection& connection, const TMySQLVersion& version)
       : connection_(connection), version_(version) {}
@@ -56,10 +56,11 @@ class TMySQLMetaData {
   void AddWhereIn(std::string& where, std::string_view name, const std::vector<std::string>& items) const;
   // The one that the restriction names, else the current database.
   std::string SchemaOf(const TRestrictions& restrictions, const char* name);
-  bool IsOldServer() const { return version_.Major < 5; }
+  const TMySQLVersion& Version() const { return version_ ? *version_ : connection_.Version(); }
+  bool IsOldServer() const { return connection_.SessionNumber() != 0 && Version().Major < 5; }
 
   TMySQLConnection& connection_;
-  TMySQLVersion version_;
+  std::optional<TMySQLVersion> version_;
   TMySQLCommand command_{connection_};
   TMyCatalogQuery query_{command_};
 };

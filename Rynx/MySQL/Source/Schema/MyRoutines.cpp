@@ -3,6 +3,7 @@
 #include <charconv>
 
 #include "Engine/MyDialect.h"
+#include "Schema/MyCatalogQuery.h"
 #include "SQL/QueryText.h"
 
 namespace rynx {
@@ -123,9 +124,13 @@ void ReadType(TSQLParser& parser, TParamInfo& param) {
   }
 }
 
+bool HasBackslashEscapes(const TRoutineInfo& info) {
+  return TEscapeRules::OfMode(info.Mode).InApostrophes;
+}
+
 // CREATE ... PROCEDURE name(parameters) body, or CREATE ... FUNCTION name(parameters) RETURNS type body.
 void ReadCreationText(std::string_view text, TRoutineInfo& info) {
-  TSQLParser parser(text, info.BackslashEscapes);
+  TSQLParser parser(text, HasBackslashEscapes(info));
   parser.ToLexem({"PROCEDURE", "FUNCTION"});
   parser.GetNext();  // the name; in the mode ORACLE no brackets need follow
   if (parser.GetNext() && parser.Token().Is("(")) {
@@ -142,50 +147,26 @@ void ReadCreationText(std::string_view text, TRoutineInfo& info) {
   info.Returns = text.substr(start, parser.PreviousEnd() - start);
 }
 
-// The first row, in so many columns; empty when there is none.
-std::vector<std::optional<std::string>> FirstRow(TMySQLCommand& command, const std::string& sql, size_t columns) {
-  std::vector<std::optional<std::string>> row;
-  command.Execute(sql);
-  if (command.HasResult() && command.Fetch()) {
-    for (const TWireValue& value : command.Row())
-      row.push_back(value.IsNull() ? std::nullopt : std::optional(std::string(value.Text())));
-    row.resize(columns);
-  }
-  command.Close();
-  return row;
-}
-
-bool HasBackslashEscapes(const std::optional<std::string>& mode) {
-  return !mode || mode->find("NO_BACKSLASH_ESCAPES") == mode->npos;
-}
-
-TRoutineInfo ShowCreate(TMySQLCommand& command, const TObjectName& name, bool isFunction) {
-  const auto row =
-      FirstRow(command, (isFunction ? "SHOW CREATE FUNCTION " : "SHOW CREATE PROCEDURE ") + QuoteName(name), 3);
-  if (row.empty() || row[2].value_or("").empty())
+TRoutineInfo ShowCreate(TMyCatalogQuery& query, const TObjectName& name, bool isFunction) {
+  enum { kMode = 1, kText };
+  const TCatalogRows rows =
+      query.Ask((isFunction ? "SHOW CREATE FUNCTION " : "SHOW CREATE PROCEDURE ") + QuoteName(name));
+  if (rows.empty() || rows[0].Text(kText).empty())
     throw Exception(Format("The user has no right to see the definition of %s", QuoteName(name)));
-  TRoutineInfo info{isFunction, {}, {}, HasBackslashEscapes(row[1])};
-  ReadCreationText(*row[2], info);
+  TRoutineInfo info{isFunction, {}, {}, rows[0].Text(kMode)};
+  ReadCreationText(rows[0].Text(kText), info);
   return info;
 }
 
-// The server may have stored the name of the database in lower case.
-TRoutineInfo ReadCatalogTable(TMySQLCommand& command, const TObjectName& name) {
-  const auto literal = [&command](std::string_view text) {
-    std::string sql;
-    command.Literals().Append(sql, TTextValue{text});
-    return sql;
-  };
-  const std::string database = name.Database.empty() ? "DATABASE()" : literal(name.Database);
-  for (const std::string& condition : {"db = " + database, "LOWER(db) = LOWER(" + database + ')'}) {
-    const auto row =
-        FirstRow(command,
-                 "SELECT type, returns, param_list, sql_mode FROM mysql.proc WHERE (name = " + literal(name.Name) +
-                     ") AND (" + condition + ')',
-                 4);
-    if (!row.empty())
-      return {row[0] == "FUNCTION", row[2].value_or(""), row[1].value_or(""), HasBackslashEscapes(row[3])};
-  }
+// The server may have stored the name of the database in lower case. A procedure goes before a function of its name.
+TRoutineInfo ReadCatalogTable(TMyCatalogQuery& query, const TObjectName& name) {
+  enum { kType, kReturns, kParamList, kMode };
+  const std::string database = name.Database.empty() ? "DATABASE()" : query.NameLiteral(name.Database);
+  for (const std::string& condition : {"db = " + database, "LOWER(db) = LOWER(" + database + ')'})
+    for (const TCatalogRow& row : query.Ask(
+             "SELECT type, returns, param_list, sql_mode FROM mysql.proc WHERE (name = " +
+             query.NameLiteral(name.Name) + ") AND (" + condition + ") ORDER BY type <> 'PROCEDURE', type LIMIT 1"))
+      return {row.Text(kType) == "FUNCTION", row.Text(kParamList), row.Text(kReturns), row.Text(kMode)};
   throw Exception(Format("Routine %s does not exist", QuoteName(name)));
 }
 
@@ -211,14 +192,15 @@ TRoutineInfo GetRoutineInfo(TMySQLCommand& command, std::string_view text, const
   constexpr int32_t kNoSuchRoutine = 1305;
   const TObjectName name = SplitObjectName(text);
   if (options.IsEmbedded && options.Server.Major < 5) return {};
+  TMyCatalogQuery query(command);
   if (options.IsEmbedded || (options.Server.Major == 5 && !options.Server.IsAtLeast(5, 0, 4)))
-    return ReadCatalogTable(command, name);
+    return ReadCatalogTable(query, name);
   try {
-    return ShowCreate(command, name, false);
+    return ShowCreate(query, name, false);
   } catch (const EMySqlException& error) {
     if (error.ErrorCode() != kNoSuchRoutine) throw;
   }
-  return ShowCreate(command, name, true);
+  return ShowCreate(query, name, true);
 }
 
 TParamInfos ParseRoutineParams(TSQLParser text, bool isResult, const TRoutineOptions* options) {
@@ -239,14 +221,22 @@ TParamInfos ParseRoutineParams(TSQLParser text, bool isResult, const TRoutineOpt
 
 TParamInfos ParseRoutineParams(const TRoutineInfo& info, const TRoutineOptions* options) {
   TParamInfos params = ParseRoutineParams(TSQLParser(info.Returns), true, options);
-  for (TParamInfo& param : ParseRoutineParams(TSQLParser(info.ParamList, info.BackslashEscapes), false, options))
+  for (TParamInfo& param : ParseRoutineParams(TSQLParser(info.ParamList, HasBackslashEscapes(info)), false, options))
     params.push_back(std::move(param));
+  if (info.Mode.find("ORACLE") == info.Mode.npos) return params;
+  // In that mode a DATE has a time of day.
+  for (TParamInfo& param : params) {
+    if (param.ParamType != "DATE") continue;
+    param.ParamType = "DATETIME";
+    if (options) param.DataType = dtDateTime;
+  }
   return params;
 }
 
 TProcCall CreateProcCall(TMySQLCommand& command, std::string_view name, const TRoutineOptions& options) {
   const TRoutineInfo info = GetRoutineInfo(command, name, options);
-  return CreateProcCallByParams(name, info.IsFunction, ParseRoutineParams(info, &options), options.QuoteNames);
+  return CreateProcCallByParams(name, info.IsFunction, ParseRoutineParams(info, &options),
+                                command.Options.QuoteNames);
 }
 
 TProcCall CreateProcCallByParams(std::string_view name, bool isFunction, TParamInfos params, bool quoteNames) {

@@ -12,7 +12,6 @@ struct TRoutineOptions {
   bool IsEmbedded = false;
   bool EnableBoolean = false;  // TINYINT(1) is one
   bool UseUnicode = false;
-  bool QuoteNames = false;
 
   // With what the connection knows of its server.
   static TRoutineOptions Of(const TMySQLConnection& connection) {
@@ -25,7 +24,7 @@ struct TRoutineInfo {
   bool IsFunction = false;
   std::string ParamList;
   std::string Returns;
-  bool BackslashEscapes = true;  // in the mode that it was created in
+  std::string Mode;  // the sql_mode that it was created in
 };
 // The name is taken as an application writes it. Raises an error when there is no such routine, or when the user may
 // call it but not see it. The command gives up any result that it stands at.
