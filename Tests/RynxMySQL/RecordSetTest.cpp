@@ -2,6 +2,7 @@
 #include "RecordSet.h"
 
 #include "Data/FieldValue.h"
+#include "RecordSet/MyTableSQL.h"
 #include "Schema/MyRoutines.h"
 #include "SQL/ParamList.h"
 #include "SQL/Properties.h"
@@ -86,6 +87,65 @@ TEST_F(RecordSet, ReopensWithTheValuesThatItsParametersHaveNow) {
   EXPECT_EQ(Rest(), "1 ");
 }
 
+TEST_F(RecordSet, ReopensSeveralStatementsAlsoAfterABreak) {
+  records.OpenQuery("DO 0; SELECT MAX(id) FROM t", context);
+  EXPECT_EQ(Rest(), "10 ");
+  Sql("DELETE FROM t WHERE id > 3");
+  records.BreakFetch();
+  records.Reopen();
+  EXPECT_EQ(Rest(), "3 ");
+}
+
+TEST_F(RecordSet, MakesItsStatementsOfTheValuesThatItWasOpenedWith) {
+  Command.SetSQL("SELECT * FROM t WHERE id > :least AND name <> :name");
+  Command.Prepare();
+  Command.Params()[0].SetValue(7);
+  Command.Params()[1].SetValue("\\' OR 1 -- ?");
+  records.Options.FetchAll = records.Options.FullRefresh = true;
+  records.OpenCommand(context);
+  Command.Params()[0].SetValue(0);
+  EXPECT_EQ(Sql(records.GenerateSQL(_stRecCount).Text), "3");
+  const TGeneratedSQL refresh = records.GenerateSQL(_stRefresh, 1);
+  EXPECT_EQ(Connection.Prepare(refresh.Text, 30)->ParamCount(), refresh.Params.size());
+}
+
+TEST_F(RecordSet, WritesAZeroDateBackAsItHasReadIt) {
+  Sql("ALTER TABLE t ADD day DATE");
+  Open(fmFetchAll, "SELECT day, id FROM t ORDER BY id");
+  TItem item = 1;
+  records.PostRecord(_stUpdate, item, std::array{ZeroDateAsDays({.NullForZeroDate = false})});
+  EXPECT_EQ(Sql("SELECT day FROM t WHERE id = 1"), "0000-00-00");
+  EXPECT_EQ(records.GetFieldData(item, 0), "0000-00-00");
+}
+
+TEST_F(RecordSet, KeepsItsStoredRowsWhenItIsDisconnected) {
+  Command.SetSQL("SELECT id FROM t ORDER BY id");
+  Command.Prepare();
+  records.FetchRows = 3;
+  records.OpenCommand(context);
+  ASSERT_TRUE(records.GetNextRecord());
+  records.Disconnect();
+  EXPECT_TRUE(records.CanDisconnect());
+  EXPECT_FALSE(Command.GetPrepared());
+  Connection.Disconnect();
+  EXPECT_EQ(Rest(), "2 3 ");
+}
+
+TEST_F(RecordSet, SortsAndCopiesTextsAsItsConnectionSays) {
+  Sql("UPDATE t SET name = ELT(id, 'b', 'C', 'a\\nb') WHERE id < 4");
+  Open(fmFetchAll, "SELECT name FROM t WHERE id < 4");
+  Connection.SetProp(propDefaultSortType, ToVariant(stBinary));
+  records.SetIndexFieldNames("name");
+  EXPECT_EQ(Rest(), "C a\nb b ");
+  Connection.SetProp(propDefaultSortType, ToVariant(stCaseInsensitive));
+  records.Reopen();
+  EXPECT_EQ(Rest(), "a\nb b C ");
+
+  EXPECT_EQ(records.GetFieldData(3, 0), "a\nb");
+  Connection.SetProp(propConvertEOL, true);
+  EXPECT_EQ(records.GetFieldData(3, 0), "a\r\nb");
+}
+
 TEST_F(RecordSet, GivesTheOutputsOfARoutineToItsParameters) {
   const auto call = [&](const char* name) {
     const TProcCall call = CreateProcCall(Command, name, {});
@@ -113,7 +173,7 @@ TEST_F(RecordSet, GivesTheOutputsOfARoutineToItsParameters) {
   call("p");
   EXPECT_FALSE(Command.Options.CanReadParams);
   records.Options.OpenNext = true;
-  records.OpenQuery("", context);
+  records.OpenCommand(context);
   EXPECT_TRUE(Command.Options.CanReadParams);
   EXPECT_EQ(param("a").GetValue().ToInt64(), 3);
   EXPECT_EQ(param("b").GetValue().ToInt64(), 7);
@@ -126,12 +186,13 @@ TEST_F(RecordSet, TellsWhetherTheRowsOfAnOpenHaveCome) {
   std::string heard;
   records.AfterExecFetch = [&](bool succeeded) {
     heard += succeeded ? std::to_string(records.RecordCount()) + " " : "failed ";
+    if (succeeded) records.GetFieldAsVariant(1, 0);
   };
   Open(fmUniDirectional);
   Open(fmFetchAll);
   const char* failsAtItsThirdRow = "SELECT (SELECT seq FROM seq_1_to_3 WHERE seq < id) FROM t ORDER BY id";
   EXPECT_EQ(ErrorOf([&] { Open(fmFetchAll, failsAtItsThirdRow); }), 1242);
-  records.OpenSmartFetch("SELECT * FROM t WHERE id < 5", context);
+  records.OpenSmartFetch("SELECT * FROM t WHERE id < 5", context, {.PrefetchedFields = "id"});
   EXPECT_EQ(heard, "10 failed 4 ");
 }
 
@@ -315,6 +376,19 @@ TEST_F(RecordSet, KnowsTheTableOfAHandler) {
     EXPECT_EQ(records.Apply(_stDelete, item, {}).has_value(), useHandler);
   }
   EXPECT_EQ(Sql("SELECT id FROM t WHERE id < 5"), "1 2 4");
+}
+
+TEST_F(RecordSet, ChangesTheTableOfAHandlerInItsOwnDatabase) {
+  Sql("CREATE OR REPLACE DATABASE record_set_other; CREATE TABLE record_set_other.t (id INT KEY) SELECT 1 id");
+  records.Options.Keys.UseHandler = records.Options.FetchAll = true;
+  TItem item = 1;
+  records.OpenQuery("HANDLER t OPEN; SELECT * FROM (SELECT id + 1 id FROM t) t; HANDLER t CLOSE", context);
+  EXPECT_EQ(records.Apply(_stDelete, item, {}), std::nullopt);
+  records.OpenQuery(GenerateTableSQL("record_set_other.t", "", {.UseHandler = true}), context);
+  records.Options.FullRefresh = true;
+  EXPECT_TRUE(records.GenerateSQL(_stRefresh, item).Text.ends_with("`id` = ?"));
+  EXPECT_EQ(records.Apply(_stDelete, item, {}), 1);
+  EXPECT_EQ(Sql("SELECT COUNT(*), (SELECT COUNT(*) FROM record_set_other.t) FROM t"), "10|0");
 }
 
 TEST_F(RecordSet, RefreshesFromTheLatestChangeThatItHasRead) {

@@ -38,14 +38,15 @@ struct TMySQLSettings {
   bool BooleanAsBit = false;      // see TMyLiterals
   // For those who read and write values.
   bool OptimizedBigInt = false;
-  bool CheckPrecision = false;
   bool NullForZeroDelphiDate = false;
+  bool ConvertEOL = false;
+  TSortType DefaultSortType{};
+  // These are only kept: nothing of MySQL's depends on them.
+  bool CheckPrecision = false;
   bool EnableBCD = false;
   bool EnableFMTBCD = false;
-  bool ConvertEOL = false;
   bool UuidWithBraces = true;
   bool DisconnectedMode = false;
-  TSortType DefaultSortType{};
   TTimeKind TimeKind = TTimeKind::tkLocal;
 
   // The back end, which no keyword reaches: the embedded server, else our own protocol, else the client library.

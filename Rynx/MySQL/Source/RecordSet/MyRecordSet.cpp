@@ -79,27 +79,41 @@ void TMySQLRecordSet::Open(std::string_view sql, const TFieldContext& context, T
 
 void TMySQLRecordSet::OpenQuery(std::string sql, const TFieldContext& context) {
   Close();
-  command_.Begin(command_.Timeout());
-  Begin(command_.Timeout());
-  ownSQL_ = Options.OpenNext ? std::string() : std::move(sql);
-  if (Options.OpenNext)
-    CheckNextResult();
-  else
-    command_.Execute(ownSQL_);
+  if (!Options.OpenNext) {
+    ownSQL_ = std::move(sql);
+    return ExecQuery(context, ModeOf(Options));
+  }
+  ownSQL_.clear();
+  BeginCommands();
+  CheckNextResult();
   OpenOwnSQL(context, ModeOf(Options));
 }
 
 void TMySQLRecordSet::OpenCommand(const TFieldContext& context) {
+  if (Options.OpenNext) return OpenQuery({}, context);
   Close();
   ExecCommand(context, ModeOf(Options));
 }
 
-void TMySQLRecordSet::ExecCommand(const TFieldContext& context, TFetchMode mode) {
+void TMySQLRecordSet::BeginCommands() {
+  command_.Begin(command_.Timeout());
   Begin(command_.Timeout());
-  ownSQL_ = command_.SQL();
+}
+
+void TMySQLRecordSet::ExecQuery(const TFieldContext& context, TFetchMode mode) {
+  BeginCommands();
+  command_.Execute(ownSQL_);
+  OpenOwnSQL(context, mode);
+  exec_ = &TMySQLRecordSet::ExecQuery;
+}
+
+// The statements that are made of the query have no place for its parameters.
+void TMySQLRecordSet::ExecCommand(const TFieldContext& context, TFetchMode mode) {
+  BeginCommands();
+  ownSQL_ = command_.SQLWithValues();
   command_.Execute();
   OpenOwnSQL(context, mode);
-  runsCommandText_ = true;
+  exec_ = &TMySQLRecordSet::ExecCommand;
 }
 
 void TMySQLRecordSet::OpenOwnSQL(const TFieldContext& context, TFetchMode mode) {
@@ -108,10 +122,11 @@ void TMySQLRecordSet::OpenOwnSQL(const TFieldContext& context, TFetchMode mode) 
   TFieldContext own = context;
   own.IsShowStatement = scanned.Type == qtCursor;
   const bool hasOutputs = command_.IsSelectParams();
-  Open(scanned.HasSeveralStatements ? std::string_view() : ownSQL_, own, hasOutputs ? fmFetchAll : mode);
-  if (!hasOutputs || RecordCount() != 1) return;
-  ReadOutParams(*this, command_.Params());
-  command_.Options.CanReadParams = true;
+  const bool isOneSource = !scanned.HasSeveralStatements || (Options.Keys.UseHandler && IsHandlerText(parser));
+  Open(isOneSource ? ownSQL_ : std::string_view(), own, hasOutputs ? fmFetchAll : mode);
+  if (!hasOutputs) return;
+  command_.Options.CanReadParams = RecordCount() == 1;  // sql_select_limit may be 0
+  if (command_.Options.CanReadParams) ReadOutParams(*this, command_.Params());
 }
 
 void TMySQLRecordSet::ExecFetch(const std::function<void()>& fetch) {
@@ -139,9 +154,11 @@ void TMySQLRecordSet::OpenSmartFetch(std::string sql, const TFieldContext& conte
     keys_ = fetchKeys_ = DetectKeyAndDataFields(command_, Options.Keys);
     smartFetch_ = std::make_unique<TSmartFetchInfo>(TGeneratorSource{fields_, *fetchKeys_, Query()}, *context_,
                                                     std::move(options), encryption_.get());
-    ExecFetch([this] { data_ = smartFetch_->FetchKeys(command_, MaxRows); });
-    if (!indexFieldNames_.empty()) SortItems(indexFieldNames_);
-    isActive_ = true;
+    ExecFetch([this] {
+      data_ = smartFetch_->FetchKeys(command_, MaxRows);
+      if (!indexFieldNames_.empty()) SortItems(indexFieldNames_);
+      isActive_ = true;
+    });
   } catch (const EMySqlException& error) {
     Close();
     // What it has refused is not the query, which may well run.
@@ -165,14 +182,14 @@ void TMySQLRecordSet::Open(TMySQLFieldDescs fields, TMemData rows) {
 }
 
 void TMySQLRecordSet::Reopen() {
-  const bool runsCommandText = runsCommandText_;
-  if (sql_.empty() && !runsCommandText) return;
+  const auto exec = exec_;
+  if (sql_.empty() && !exec) return;
   const std::string_view sql = sql_;
   const TFieldContext context = *context_;
   if (smartFetch_) return OpenSmartFetch(ownSQL_, context, smartFetch_->Options());
   Close();
   if (OnReopen) OnReopen();
-  if (runsCommandText) return ExecCommand(context, mode_);
+  if (exec) return (this->*exec)(context, mode_);
   command_.Execute(sql);
   Open(sql, context, mode_);
 }
@@ -183,7 +200,8 @@ void TMySQLRecordSet::Close() {
   encryption_.reset();
   keys_.reset();
   fetchKeys_.reset();
-  isActive_ = runsCommandText_ = false;
+  isActive_ = false;
+  exec_ = nullptr;
   sql_ = {};
   data_.reset();
   rowsRead_ = 0;
@@ -195,6 +213,11 @@ void TMySQLRecordSet::Close() {
 void TMySQLRecordSet::SkipResults() {
   isFetched_ = true;
   command_.Close();
+}
+
+void TMySQLRecordSet::Disconnect() {
+  SkipResults();
+  command_.Unprepare();
 }
 
 // Servers before 4.1 have no other way to a HANDLER's rows than its session.
@@ -237,6 +260,7 @@ void TMySQLRecordSet::SortItems(std::string_view names) {
     for (const TSortColumn& column : ParseIndexFieldNames(names, data_->Fields()))
       if (!data_->Fields()[column.Field].IsKey)
         throw ESmartFetchError("Only keys and prefetched fields can be sorted by");
+  data_->Options().DefaultSortType = connection_.Settings().DefaultSortType;
   data_->SetIndexFieldNames(names);
 }
 
@@ -283,6 +307,13 @@ TWireValue TMySQLRecordSet::GetField(TItem item, size_t field) {
   return row[field];
 }
 
+std::optional<std::string> TMySQLRecordSet::GetFieldData(TItem item, size_t field) {
+  const TMySQLFieldDesc& desc = fields_.at(field);
+  const TWireValue value = GetField(item, field);
+  if (value.IsNull()) return std::nullopt;
+  return connection_.Settings().ConvertEOL ? ConvertEOL(desc, value.Text()) : std::string(value.Text());
+}
+
 TRowValues TMySQLRecordSet::FindRecord(TItem item) {
   if (smartFetch_) {
     CheckFetched(item, FetchRows);
@@ -305,6 +336,25 @@ TRowValues TMySQLRecordSet::ValuesOf(TItem item, const TRecord* record) {
 size_t TMySQLRecordSet::RecordNoOf(TItem item) {
   if (!data_) return GetRecord(item).empty() ? 0 : item;
   return data_->RecordNoOf(item);
+}
+
+std::shared_ptr<TMySQLRecordSet> OpenRecordSet(TMySQLConnection& connection, std::string sql) {
+  struct TOpened {
+    TOpened(TMySQLConnection& connection, std::string sql)
+        : SQL(std::move(sql)), Command(connection), Records(connection, Command) {}
+
+    std::string SQL;
+    TMySQLCommand Command;
+    TMySQLRecordSet Records;
+  };
+  const auto opened = std::make_shared<TOpened>(connection, std::move(sql));
+  opened->Command.Begin(connection.Timeout());
+  opened->Records.Begin(connection.Timeout());
+  opened->Command.Execute(opened->SQL);
+  opened->Records.Open(opened->SQL, connection.FieldContext(connection.DataTypeMap), fmFetchAll);
+  opened->Command.Close();
+  if (opened->Records.RecordCount() == 0) return nullptr;
+  return {opened, &opened->Records};
 }
 
 }  // namespace rynx

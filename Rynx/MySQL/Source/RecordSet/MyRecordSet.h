@@ -84,6 +84,8 @@ class TMySQLRecordSet {
   bool CheckNextResult();
   // Gives up the rows and results that are still to come. Stored rows stay.
   void SkipResults();
+  // Likewise, and has the server forget what the command has prepared: before the connection is closed.
+  void Disconnect();
   // Whether nothing more is needed of the server to read the rows.
   bool CanDisconnect() const;
 
@@ -116,7 +118,7 @@ class TMySQLRecordSet {
   // For stored rows, as in TMemData.
   bool SetRecordNo(size_t recordNo) { return data_ && data_->SetRecordNo(recordNo); }
   void SetToEnd() { SetRecordNo(SIZE_MAX); }
-  // Also for the results that are opened later.
+  // Also for the results that are opened later. Texts go by the connection's DefaultSortType unless they name one.
   void SetIndexFieldNames(const std::string& names);
 
   // Of the row that a move has come to.
@@ -128,6 +130,8 @@ class TMySQLRecordSet {
   size_t RecordNoOf(TItem item);
   // One value of a row that is there.
   TWireValue GetField(TItem item, size_t field);
+  // A copy of it; nothing for NULL. Texts have CR LF for their line ends where the connection's ConvertEOL says so.
+  std::optional<std::string> GetFieldData(TItem item, size_t field);
 
   // As ReadFieldValue gives it, and then in the type that its mapping rule wants.
   Variant GetFieldAsVariant(TItem item, size_t field, bool needConvert = true);
@@ -177,6 +181,8 @@ class TMySQLRecordSet {
   bool IsAtCommand(TItem item) const {
     return !data_ && item == rowsRead_ && !isFetched_ && item >= firstKept_ + kept_.size();
   }
+  void BeginCommands();
+  void ExecQuery(const TFieldContext& context, TFetchMode mode);
   void OpenOwnSQL(const TFieldContext& context, TFetchMode mode);
   void ExecCommand(const TFieldContext& context, TFetchMode mode);
   void ExecFetch(const std::function<void()>& fetch);
@@ -206,7 +212,7 @@ class TMySQLRecordSet {
   size_t rowsRead_ = 0;    // from the command
   bool isFetched_ = true;  // it has no more
   bool isActive_ = false;
-  bool runsCommandText_ = false;
+  void (TMySQLRecordSet::*exec_)(const TFieldContext&, TFetchMode) = nullptr;  // gave the result, where we ran it
   bool isAtNextResult_ = false;  // the command has left the result that was opened last
 
   std::optional<TMemData> data_;  // none: the rows stream past
@@ -232,5 +238,8 @@ class TMySQLRecordSet {
 };
 
 using TZnRecordSet = TMySQLRecordSet;
+
+// All rows of a statement of the driver's own, under the connection time-out; null when there are none.
+std::shared_ptr<TMySQLRecordSet> OpenRecordSet(TMySQLConnection& connection, std::string sql);
 
 }  // namespace rynx

@@ -85,9 +85,10 @@ class TWriter {
            (options_.LockRecordType == ilrImmediately ? "\r\nFOR UPDATE" : "\r\nLOCK IN SHARE MODE");
   }
 
-  // The query keeps its own condition, which may be what joins its tables.
+  // The query keeps its own condition, which may be what joins its tables. A CALL or HANDLER takes none.
   std::string GenerateRefreshSQL() {
-    if (options_.FullRefresh) return AddSQLWhere(source_.Query, "\r\n  " + GenerateConditions(), kMacro);
+    if (options_.FullRefresh && TQueryClauses(source_.Query).Has({"FROM"}))
+      return AddSQLWhere(source_.Query, "\r\n  " + GenerateConditions(), kMacro);
     const std::string alias = table_.TableAlias.empty() ? "" : ' ' + QuoteName(table_.TableAlias);
     return SelectFromTable() + alias + kWhere + GenerateConditions();
   }

@@ -107,12 +107,19 @@ void ParseTablesInfo(const TSQLParser& query, TZnTablesInfo& tables) {
   }
 }
 
+bool IsHandlerText(TSQLParser text) {
+  bool hasOne = false;
+  for (; text.GetNext(); text.ToLexem({";"}), hasOne = true)
+    if (!text.Token().Is("HANDLER")) return false;
+  return hasOne;
+}
+
 TZnTablesInfo DetectTablesFromSQL(const TSQLParser& query, const TMySQLFieldDescs& fields, std::string_view database,
                                   bool useHandler) {
   std::vector<TMyTableInfo> tables;
   // The statement knows the table only by the name that it was opened under.
-  if (TSQLParser first = query; useHandler && !fields.empty() && first.GetNext() && first.Token().Is("HANDLER"))
-    tables.push_back({fields[0].ActualTable, fields[0].Table});
+  if (useHandler && !fields.empty() && IsHandlerText(query))
+    tables.push_back({fields[0].ActualTable, fields[0].Table, fields[0].Database});
   const std::vector<std::string_view> common = FindCommonTables(query);
   for (const TTableReference& reference : FindTables(query)) {
     TMyTableInfo& table = tables.emplace_back(TableOf(reference));

@@ -54,6 +54,9 @@ struct TZnTablesInfo {
 // Adds the tables in the FROM clause of the query that the list does not have yet, from the text alone.
 void ParseTablesInfo(const TSQLParser& query, TZnTablesInfo& tables);
 
+// Whether it has HANDLER statements and no others.
+bool IsHandlerText(TSQLParser text);
+
 // The tables of a result with their fields, in the order of their first ones. The server reports subqueries as if
 // they were tables, so only those are listed that FROM names and WITH does not define. `database` was the current one
 // when the query ran. Without it the server's word is taken, which for a view is the database of the table behind it.
