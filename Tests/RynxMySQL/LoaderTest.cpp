@@ -51,6 +51,7 @@ TEST_F(Loader, WritesEachKindOfValue) {
       {"BLOB", blob, "\xFF'\\"},
       {"VARBINARY(4)", kelvorn::TBytes{0, 0x80}, std::string("\0\x80", 2)},
       {"DATE", TDateTime{2.75}, "1900-01-01"},
+      {"DATE", TODBCDate{100, 1, 1}, "0000-00-00"},
       {"TIME(3)", TDateTime{-(25 * 3600 + 3.5) / 86400}, "-25:00:03.500"},
       {"DATETIME(6)", TSQLTimeStamp{2024, 2, 29, 1, 2, 3, 4000}, "2024-02-29 01:02:03.000004"},
       {"INT", TNull(), "NULL"},
@@ -181,6 +182,36 @@ TEST_F(Loader, KeepsNeitherRowsNorLockAfterAFailure) {
   loader.Finish();
   EXPECT_FALSE(IsLocked());
   EXPECT_EQ(Sql("SELECT id FROM t"), "3");
+}
+
+TEST_F(Loader, LeavesItsLockToTheNextStatementWhenItIsNotFinished) {
+  Create();
+  for (const bool isPrepared : {false, true}) {
+    Command.SetSQL("DO 1");
+    if (isPrepared) Command.Prepare();
+    {
+      TZnLoader unfinished(Connection);
+      unfinished.TableName = "t";
+      unfinished.Lock = true;
+      unfinished.Prepare();
+    }
+    EXPECT_TRUE(IsLocked());
+    Command.Execute();
+    EXPECT_FALSE(IsLocked());
+  }
+}
+
+TEST_F(Loader, LocksAgainInANewSession) {
+  Create();
+  loader.TableName = "loader.t";
+  loader.Lock = true;
+  loader.Prepare();
+  Connection.Disconnect();
+  Connection.Connect();
+  Put(1, {1});
+  loader.DoLoad();
+  EXPECT_EQ(Count("lock_tables"), 1);
+  loader.Finish();
 }
 
 TEST_F(Loader, CommitsNoTransactionOfItsConnection) {

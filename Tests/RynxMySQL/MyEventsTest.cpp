@@ -117,7 +117,7 @@ TEST_F(MyEvents, TheHandlerDecidesHowOftenToTry) {
   std::string log;
   const std::string password = Connection.Settings().Password;
   Connection.Events.OnReconnectSuccess = [&] { log += "back "; };
-  Connection.Events.OnReconnectError = [&] { log += "given up "; };
+  Connection.Events.OnReconnectError = [&] { log += Connection.GetConnected() ? "given up " : "closed "; };
   Connection.Events.OnError = [&](const EMyError&, int attempt, TErrorDecision& decision) {
     log += std::to_string(attempt) + ' ';
     decision.Reconnect = attempt < 2;
@@ -126,13 +126,14 @@ TEST_F(MyEvents, TheHandlerDecidesHowOftenToTry) {
   Kill();
   EXPECT_THROW(Sql("DO 1"), EMyError);
   EXPECT_EQ(std::exchange(log, ""), "0 1 2 given up ");
+  EXPECT_FALSE(Connection.GetConnected());
 
   Connection.Events.OnError = [&](const EMyError& error, int, TErrorDecision& decision) {
     EXPECT_EQ(error.ErrorCode(), 1045);
     Connection.SetProp(propPassword, password);
     decision.Reconnect = decision.Reexecute = true;
   };
-  Connection.Connect();
+  Connection.SetConnected(true);
   EXPECT_EQ(log, "back ");
   EXPECT_EQ(Sql("SELECT DATABASE()"), "my_events");
 }

@@ -45,10 +45,10 @@ TEST_F(MySettings, SomeActAtOnce) {
 }
 
 TEST_F(MySettings, AnswersForTheSession) {
-  EXPECT_EQ(Connection.OpenRecordSet("SELECT * FROM t"), nullptr);
+  EXPECT_EQ(OpenRecordSet(Connection, "SELECT * FROM t"), nullptr);
   Command.Execute("DO 1; INSERT INTO t VALUES (41); INSERT INTO t VALUES (NULL); DO 2");
   EXPECT_EQ(Connection.GetProp(propLastInsertId).ToInt64(), 42);
-  const auto records = Connection.OpenRecordSet("SELECT * FROM t");
+  const auto records = OpenRecordSet(Connection, "SELECT * FROM t");
   ASSERT_TRUE(records->SetRecordNo(2));
   EXPECT_EQ(records->Row()[0].Text(), "42");
   EXPECT_TRUE(Sql("SELECT VERSION()").starts_with(Connection.GetServerVersion() + '-'));
@@ -74,6 +74,35 @@ TEST_F(MySettings, ATransactionHasItsOwnMode) {
   EXPECT_THROW(other.GetInternalTransaction().StartTransaction(), kelvorn::Exception);  // would commit the 5
   transaction.Commit();
   EXPECT_EQ(Sql("ROLLBACK; SELECT * FROM t"), "1");
+}
+
+TEST_F(MySettings, ATransactionNeedsExactlyOneOpenConnection) {
+  TZnTransaction own;
+  TMySQLConnection closed;
+  const auto start = [&] { return MessageOf([&] { own.StartTransaction(); }); };
+  EXPECT_EQ(start(), "There are no connections in the transaction");
+  EXPECT_TRUE(own.AddConnection(closed));
+  EXPECT_FALSE(own.AddConnection(closed) || own.RemoveConnection(Connection));
+  EXPECT_EQ(start(), "One of the connections in the transaction is not active");
+  own.AddConnection(Connection);
+  EXPECT_EQ(start(), "There are more than one connection in the transaction");
+  EXPECT_TRUE(own.RemoveConnection(closed));
+  EXPECT_EQ(start(), "");
+
+  Sql("INSERT INTO t VALUES (1)");
+  own.AddConnection(closed);
+  EXPECT_EQ(MessageOf([&] { own.Commit(); }), "There are more than one connection in the transaction");
+  own.RemoveConnection(closed);
+  own.Rollback();
+  EXPECT_EQ(Sql("SELECT * FROM t"), "");
+}
+
+TEST_F(MySettings, RefusesWhatTheServerDoesNotHave) {
+  for (void (*const refused)() : {TZnConnection::Enlist, TZnConnection::UnEnlist})
+    EXPECT_EQ(MessageOf(refused), "MS DTC transactions not supported");
+  for (void (*const refused)() :
+       {TZnConnection::CreateObject, TZnCommand::SetCursor, TZnTransaction::RollbackRetaining})
+    EXPECT_EQ(MessageOf(refused), "Operation is not supported by the database");
 }
 
 TEST_F(MySettings, ABorrowerLeavesSessionAndTransactionToTheLender) {

@@ -1,6 +1,6 @@
 #include "Engine/MyConnection.h"
 
-#include "RecordSet/MyRecordSet.h"
+#include "Engine/MyCommand.h"
 #include "SQL/StatementText.h"
 
 namespace rynx {
@@ -107,25 +107,6 @@ std::optional<std::string> TMySQLConnection::SingleValue(std::string_view sql, s
     const auto turn = link_->TakeTurn(Timeout());
     return link_->SingleValue(sql, column, Timeout());
   });
-}
-
-std::shared_ptr<TMySQLRecordSet> TMySQLConnection::OpenRecordSet(std::string sql) {
-  struct TOpened {
-    TOpened(TMySQLConnection& connection, std::string sql)
-        : SQL(std::move(sql)), Command(connection), Records(connection, Command) {}
-
-    std::string SQL;
-    TMySQLCommand Command;
-    TMySQLRecordSet Records;
-  };
-  const auto opened = std::make_shared<TOpened>(*this, std::move(sql));
-  opened->Command.Begin(Timeout());
-  opened->Records.Begin(Timeout());
-  opened->Command.Execute(opened->SQL);
-  opened->Records.Open(opened->SQL, FieldContext(DataTypeMap), fmFetchAll);
-  opened->Command.Close();
-  if (opened->Records.RecordCount() == 0) return nullptr;
-  return {opened, &opened->Records};
 }
 
 TEscapeRules TMySQLConnection::AskEscapeRules(TMySqlPatience patience) {

@@ -16,8 +16,6 @@ struct TDatabaseMark {
   std::optional<std::string> Name = {};  // where it was known
 };
 
-class TMySQLRecordSet;
-
 // For what MySQL does not have.
 [[noreturn]] void RefuseOperation();
 
@@ -36,6 +34,9 @@ class TMySQLConnection {
   void Connect();  // with the settings that it has
   void Disconnect();
   bool IsConnected() const { return link_->Api->Connected(); }
+  // As its owner sees it: also while OnReconnectError runs, which may close what depends on the connection first.
+  bool GetConnected() const { return IsConnected() || isGivingUp_; }
+  void SetConnected(bool on) { on ? Connect() : Disconnect(); }
   // Also notices that the server has gone since the last statement, without asking it.
   bool IsAlive() { return link_->Api->Alive(); }
   // These ask it.
@@ -58,11 +59,12 @@ class TMySQLConnection {
   // Ends the command that has this mark. The session and its transaction go on.
   void Cancel(std::atomic<bool>& mark) { link_->Api->Cancel(mark); }
 
-  // For the driver's own statements, under the connection time-out: one without rows, one value of the first row
-  // (nothing when there is no row or the value is NULL), and all rows (null when there are none).
+  // For the driver's own statements, under the connection time-out: one without rows, and one value of the first row
+  // (nothing when there is no row or the value is NULL). OpenRecordSet gives all rows.
   void ExecuteSQL(std::string_view sql);
   std::optional<std::string> SingleValue(std::string_view sql, size_t column = 0);
-  std::shared_ptr<TMySQLRecordSet> OpenRecordSet(std::string sql);
+  // For one who can neither wait nor fail: UNLOCK TABLES travels in front of the next statement.
+  void UnlockTablesLater() { link_->OwesUnlock = true; }
 
   // ---- Settings
 
@@ -182,6 +184,7 @@ class TMySQLConnection {
   bool DoError(const EMyError& error);
   bool GiveUpSession(const EMyError& error);
   bool TryReconnect();
+  void GiveUpReconnecting();
 
   // The rest is for the thread whose turn it is.
   void SetUpSession();
@@ -198,7 +201,9 @@ class TMySQLConnection {
   std::shared_ptr<TMyLink> link_ = std::make_shared<TMyLink>();
   bool isNative_ = true;  // the link is not borrowed
   TMySQLTransaction transaction_{*this};
+  TLendersTransaction lenders_;
   std::atomic<bool> inProcessError_ = false;
+  std::atomic<bool> isGivingUp_ = false;
   bool reconnected_ = false;
   std::atomic<uint32_t> databaseChanges_ = 0;
 };

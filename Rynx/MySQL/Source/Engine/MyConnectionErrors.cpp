@@ -72,7 +72,7 @@ bool TMySQLConnection::DoError(const EMyError& error) {
     decision = {.Fail = decision.Fail, .Reconnect = attempt > 0};
     Events.OnError(error, attempt, decision);
     if (!decision.Reconnect || !isNative_) {
-      if (attempt > 0) Succeeds(Events.OnReconnectError);
+      if (attempt > 0) GiveUpReconnecting();
       return decision.Fail;
     }
     if (attempt == 0) mayRepeat = GiveUpSession(error);
@@ -100,6 +100,13 @@ bool TMySQLConnection::GiveUpSession(const EMyError& error) {
 bool TMySQLConnection::TryReconnect() {
   reconnected_ = Succeeds([this] { Open(); }) && Succeeds(Events.OnReconnectSuccess);
   return reconnected_;
+}
+
+void TMySQLConnection::GiveUpReconnecting() {
+  link_->Close();  // it is open when OnReconnectSuccess has failed
+  isGivingUp_ = true;
+  Succeeds(Events.OnReconnectError);
+  isGivingUp_ = false;
 }
 
 }  // namespace rynx

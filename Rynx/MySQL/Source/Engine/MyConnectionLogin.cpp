@@ -197,7 +197,7 @@ void TMySQLConnection::Disconnect() {
     link_->KeepDatabase(settings_.Database);
     isNative_ = true;
   }
-  transaction_.AssignConnect();
+  lenders_ = {};
 }
 
 void TMySQLConnection::Assign(const TMySQLConnection& source) {
@@ -215,7 +215,7 @@ void TMySQLConnection::AssignConnect(const TMySQLConnection* source) {
   Assign(*source);
   isNative_ = link_ == source->link_;  // our own may come back from a borrower
   link_ = source->link_;
-  transaction_.AssignConnect();
+  lenders_ = TLendersTransaction::In(*link_);
 }
 
 }  // namespace rynx

@@ -22,7 +22,7 @@ void TMyLink::BeginSession() {
   LastInsertId = 0;
   LastWarningCount = 0;
   LastAnswer = nullptr;
-  MayHaveLeftReadOnly = false;
+  MayHaveLeftReadOnly = OwesUnlock = false;
   ForgetPrologue();
 }
 
@@ -65,16 +65,22 @@ void TMyLink::Precede(std::string_view sql) {
   prologueStatements_ += 1 + std::ranges::count(sql, ';');
 }
 
+void TMyLink::TakeUpUnlock() {
+  if (OwesUnlock && OwesUnlock.exchange(false)) Precede("UNLOCK TABLES");
+}
+
 void TMyLink::ForgetPrologue() {
   prologue_.clear();
   prologueStatements_ = 0;
 }
 
 void TMyLink::SendPrologue(TMySqlPatience patience) {
+  TakeUpUnlock();
   if (prologueStatements_ != 0) Run("DO 0", patience);
 }
 
 std::unique_ptr<TMySqlAnswer> TMyLink::Send(std::string_view sql, TMySqlPatience patience) {
+  TakeUpUnlock();
   LastAnswer = nullptr;
   if (prologueStatements_ == 0 || sql.empty()) return Api->Query(sql, patience);
   auto answer = Api->Query(prologue_ + std::string(sql), patience);

@@ -62,6 +62,7 @@ class TMyLink {
   bool NeedBackslashes = true;
   std::atomic<int> Timeout = TMySqlOptions::kUsualTimeout;
   std::atomic<bool> IsDatabaseChanged = false;  // perhaps, by a USE since it was last asked for
+  std::atomic<bool> OwesUnlock = false;         // joins the statements that go before the next one
   std::atomic<uint64_t> LastInsertId = 0;
   std::atomic<uint16_t> LastWarningCount = 0;
 
@@ -99,6 +100,7 @@ class TMyLink {
   const TMySqlAnswer* LastAnswer = nullptr;
 
  private:
+  void TakeUpUnlock();
   void ForgetPrologue();
 
   std::mutex databaseLock_;

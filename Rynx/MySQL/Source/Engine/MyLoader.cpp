@@ -56,7 +56,7 @@ TZnLoaderColumn& TZnLoaderColumns::GetColumnByName(std::string_view name) {
 }
 
 TMySQLLoader::~TMySQLLoader() {
-  UnlockAfterFailure();
+  if (IsLocked()) connection_.UnlockTablesLater();
 }
 
 void TMySQLLoader::SetProp(TPropertyCode code, const Variant& value) {
@@ -194,15 +194,17 @@ void TMySQLLoader::Reset() {
 }
 
 void TMySQLLoader::LockTable() {
-  if (!Lock || isLocked_) return;
+  if (!Lock || IsLocked()) return;
   if (!connection_.AutoCommit() || connection_.IsServerInTransaction())
     throw Exception("Can't perform operation on active transaction");
   connection_.ExecuteSQL("LOCK TABLES " + CheckTableName() + " WRITE");
-  isLocked_ = true;
+  lockedIn_ = connection_.SessionNumber();
 }
 
 void TMySQLLoader::UnlockTable() {
-  if (std::exchange(isLocked_, false) && connection_.IsConnected()) connection_.ExecuteSQL("UNLOCK TABLES");
+  const bool isLocked = IsLocked() && connection_.IsConnected();
+  lockedIn_ = 0;
+  if (isLocked) connection_.ExecuteSQL("UNLOCK TABLES");
 }
 
 void TMySQLLoader::UnlockAfterFailure() {

@@ -40,7 +40,7 @@ class TMySQLLoader {
  public:
   explicit TMySQLLoader(TMySQLConnection& connection) : connection_(connection), command_(connection) {}
   TMySQLLoader(const TMySQLLoader&) = delete;
-  // Waits for the server only if it holds the table's lock, which would else keep everybody out.
+  // Sends nothing. The table of a load that was not finished stays locked until the connection's next statement.
   ~TMySQLLoader();
 
   // All these are set before Prepare.
@@ -87,6 +87,7 @@ class TMySQLLoader {
   void AppendRow();
   bool IsStatementFull() const;
   void FlushBuffer();
+  bool IsLocked() const { return lockedIn_ != 0 && lockedIn_ == connection_.SessionNumber(); }
   void LockTable();
   void UnlockTable();
   void UnlockAfterFailure();
@@ -96,7 +97,7 @@ class TMySQLLoader {
   TMyBatch batch_{command_};
   std::string sql_;           // for one row; empty outside a load
   size_t statementRows_ = 0;  // 0 until one was full
-  bool isLocked_ = false;
+  uint32_t lockedIn_ = 0;     // the number of the session that holds the lock; 0: none
   int64_t lastRow_ = -1;
   int64_t loadedRows_ = 0;
   std::vector<TParamDesc> row_;

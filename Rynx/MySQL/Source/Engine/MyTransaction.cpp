@@ -1,5 +1,7 @@
 #include "Engine/MyTransaction.h"
 
+#include <algorithm>
+
 #include "Engine/MyConnection.h"
 #include "Engine/MyDialect.h"
 
@@ -27,18 +29,32 @@ Variant TMySQLTransaction::GetProp(TPropertyCode code) {
   return GetProperty(kProperties, *this, code);
 }
 
-void TMySQLTransaction::AssignConnect() {
-  const TMyLink& link = *connection_.link_;
-  lenders_ = link.InTransaction ? std::optional(link.TransactionsEnded.load()) : std::nullopt;
-  hasLeft_ = false;
+bool TMySQLTransaction::AddConnection(TMySQLConnection& connection) {
+  if (std::ranges::count(connections_, &connection) > 0) return false;
+  connections_.push_back(&connection);
+  return true;
 }
 
-bool TMySQLTransaction::IsNative() const {
-  return lenders_ != connection_.link_->TransactionsEnded.load();
+TMySQLConnection& TMySQLTransaction::OnlyConnection() const {
+  if (connections_.empty()) throw Exception("There are no connections in the transaction");
+  if (connections_.size() > 1) throw Exception("There are more than one connection in the transaction");
+  return *connections_[0];
+}
+
+TMySQLConnection& TMySQLTransaction::GetConnection() const {
+  TMySQLConnection& connection = OnlyConnection();
+  if (!connection.IsConnected()) throw Exception("One of the connections in the transaction is not active");
+  return connection;
+}
+
+bool TMySQLTransaction::IsNative(const TMySQLConnection& connection) {
+  return connection.lenders_.EndedBefore != connection.link_->TransactionsEnded.load();
 }
 
 bool TMySQLTransaction::GetInTransaction() const {
-  return connection_.link_->InTransaction && (IsNative() || !hasLeft_);
+  return std::ranges::any_of(connections_, [](const TMySQLConnection* connection) {
+    return connection->link_->InTransaction && (IsNative(*connection) || !connection->lenders_.IsLeft);
+  });
 }
 
 void TMySQLTransaction::CheckActive() const {
@@ -49,21 +65,17 @@ void TMySQLTransaction::CheckInactive() const {
   if (GetInTransaction()) RefuseAsActive();
 }
 
-void TMySQLTransaction::CheckConnected() const {
-  if (!connection_.IsConnected()) throw Exception("One of the connections in the transaction is not active");
-}
-
 void TMySQLTransaction::StartTransaction() {
   CheckInactive();
-  CheckConnected();
-  TMyLink& link = *connection_.link_;
+  TMySQLConnection& connection = GetConnection();
+  TMyLink& link = *connection.link_;
   if (ReadOnly) link.RequireReadOnly();
   const std::string mode = ReadOnly ? "SET TRANSACTION READ ONLY" : "SET " + IsolationClause(IsolationLevel);
-  connection_.Checked([&] {
+  connection.Checked([&] {
     const int timeout = link.Timeout;
     const auto turn = link.TakeTurn(timeout);
     // BEGIN would commit one that a statement has begun, or that is the lender's.
-    if (connection_.IsServerInTransaction()) RefuseAsActive();
+    if (connection.IsServerInTransaction()) RefuseAsActive();
     if (!link.IsServer41()) link.Run(mode, timeout);
     link.Run(link.IsServer41() ? mode + "; BEGIN" : "BEGIN", timeout);
     link.ForgetRollback();
@@ -73,22 +85,20 @@ void TMySQLTransaction::StartTransaction() {
 
 void TMySQLTransaction::Commit() {
   CheckActive();
-  if (!IsNative()) return Reset();
-  CheckConnected();
-  connection_.Commit();
+  IsNative(OnlyConnection()) ? GetConnection().Commit() : Reset();
 }
 
 void TMySQLTransaction::Rollback() {
   CheckActive();
-  if (!IsNative()) return Reset();
-  connection_.Rollback();
+  IsNative(OnlyConnection()) ? OnlyConnection().Rollback() : Reset();
 }
 
 void TMySQLTransaction::Reset() {
-  if (IsNative())
-    connection_.link_->InTransaction = false;
-  else
-    hasLeft_ = true;
+  for (TMySQLConnection* connection : connections_)
+    if (IsNative(*connection))
+      connection->link_->InTransaction = false;
+    else
+      connection->lenders_.IsLeft = true;
 }
 
 void TMySQLTransaction::CommitRetaining() {
@@ -97,8 +107,7 @@ void TMySQLTransaction::CommitRetaining() {
 
 void TMySQLTransaction::RunSavepointSQL(std::string_view verb, std::string_view name) {
   CheckActive();
-  CheckConnected();
-  connection_.ExecuteSQL(std::string(verb) + QuoteName(UnquoteName(name)));
+  GetConnection().ExecuteSQL(std::string(verb) + QuoteName(UnquoteName(name)));
 }
 
 }  // namespace rynx

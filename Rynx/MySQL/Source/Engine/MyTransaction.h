@@ -1,6 +1,8 @@
 // The transaction of a connection, for callers that begin it themselves or set savepoints in it.
 #pragma once
 
+#include <vector>
+
 #include "Engine/MyLink.h"
 #include "SQL/Properties.h"
 
@@ -8,11 +10,29 @@ namespace rynx {
 
 class TMySQLConnection;
 
-// With manual commit it is the one that a statement has begun. Belongs to one thread at a time.
+// The transaction that was running when a connection borrowed its session.
+struct TLendersTransaction {
+  static TLendersTransaction In(const TMyLink& link) {
+    return {link.InTransaction ? std::optional(link.TransactionsEnded.load()) : std::nullopt};
+  }
+
+  std::optional<uint32_t> EndedBefore = {};  // how many others; nothing when there was none
+  bool IsLeft = false;                       // by the borrower
+};
+
+// A session has one transaction, whichever object began it; with manual commit a statement does. Belongs to one
+// thread at a time.
 class TMySQLTransaction {
  public:
-  explicit TMySQLTransaction(TMySQLConnection& connection) : connection_(connection) {}
+  TMySQLTransaction() = default;
+  explicit TMySQLTransaction(TMySQLConnection& connection) : connections_{&connection} {}
   TMySQLTransaction(const TMySQLTransaction&) = delete;
+
+  // Answer whether the list has changed. A connection must stay in place while it is in there.
+  bool AddConnection(TMySQLConnection& connection);
+  bool RemoveConnection(TMySQLConnection& connection) { return std::erase(connections_, &connection) > 0; }
+  // Raises an error unless there is exactly one, which is connected: the server has no transactions over several.
+  TMySQLConnection& GetConnection() const;
 
   // For the next start. A read-only transaction has the session's level.
   TZnIsolationLevel IsolationLevel = ilReadCommitted;
@@ -46,17 +66,11 @@ class TMySQLTransaction {
   static int64_t GetMultiTransactionID() { return 0; }
 
  private:
-  friend class TMySQLConnection;
-
-  // The connection has another link now.
-  void AssignConnect();
-  bool IsNative() const;
-  void CheckConnected() const;
+  static bool IsNative(const TMySQLConnection& connection);
+  TMySQLConnection& OnlyConnection() const;
   void RunSavepointSQL(std::string_view verb, std::string_view name);
 
-  TMySQLConnection& connection_;
-  std::optional<uint32_t> lenders_;  // how many had ended before the one that is the lender's
-  bool hasLeft_ = false;             // that one
+  std::vector<TMySQLConnection*> connections_;
 };
 
 using TZnTransaction = TMySQLTransaction;
