@@ -314,6 +314,14 @@ TEST(VioHttp, KeepsTheRelayAliveAndReportsWhenThatFails) {
   EXPECT_FALSE(longBefore.HasPassed());
 }
 
+// As the keep-alive of SSH does. It takes the thread sanitizer to see a race here.
+TEST(VioHttp, CanBeAskedWhetherItIsOpenWhileAnotherThreadWrites) {
+  TOpenTunnel tunnel({{'w', Says({Answer("200 OK", "ER:gone")})}});
+  auto isSent = std::async(std::launch::async, [&] { return Put(tunnel.Vio, "x"); });
+  while (tunnel.Vio.Connected()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  EXPECT_FALSE(isSent.get());
+}
+
 TEST(VioHttp, ReceivesOnAThread) {
   TOpenTunnel tunnel({{'r', Says({Ok("news")})}});
   uint8_t buffer[1];

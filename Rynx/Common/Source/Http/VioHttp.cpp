@@ -84,7 +84,9 @@ class THttpConnector {
 // Its thread shares nothing with the tunnel's owner but the note of its failure, after which it rests.
 class TZnVioHttp::TKeepAlive {
  public:
-  TKeepAlive(TTunnelScript script, uint32_t interval) : script_(std::move(script)) {
+  TKeepAlive(TTunnelScript script, uint32_t interval, std::atomic<bool>& hasFailed)
+      : script_(std::move(script)), hasFailed_(hasFailed) {
+    hasFailed_ = false;
     timer_.SetInterval(interval);
     timer_.SetOnTimer([this] { Send(); });
   }
@@ -107,7 +109,7 @@ class TZnVioHttp::TKeepAlive {
   const TTunnelScript script_;
   TKvCancellationToken stop_;
   kelvorn::Exception failure_;
-  std::atomic<bool> hasFailed_ = false;
+  std::atomic<bool>& hasFailed_;
   kelvorn::TKvIntervalThread timer_;
 };
 
@@ -154,8 +156,9 @@ void TZnVioHttp::Connect() {
       const auto relay = TryConnect(failure);
       if (!relay) continue;
       script_.PortID = relay->PortID;
-      keepAlive_ =
-          std::make_unique<TKeepAlive>(script_, KeepAliveInterval(relay->NotificationTime, ReceiveTimeout()));
+      keepAlive_ = std::make_unique<TKeepAlive>(script_, KeepAliveInterval(relay->NotificationTime, ReceiveTimeout()),
+                                                hasKeepAliveFailed_);
+      isOpen_ = true;
       return;
     }
   } catch (const kelvorn::OperationCanceledException&) {
@@ -197,10 +200,6 @@ std::optional<TRelay> TZnVioHttp::TryConnect(std::exception_ptr& failure) {
   return std::nullopt;
 }
 
-bool TZnVioHttp::Connected() const {
-  return keepAlive_ && !keepAlive_->Failure() && !IsClosedByReceiveThread();
-}
-
 void TZnVioHttp::Close() {
   CloseWith([this] {
     CloseRelay();
@@ -210,6 +209,7 @@ void TZnVioHttp::Close() {
 }
 
 void TZnVioHttp::CloseRelay() {
+  isOpen_ = false;
   asking_.reset();
   reading_.reset();
   nextByte_.reset();

@@ -1,7 +1,9 @@
 // A TCP connection that travels as HTTP requests to a script on a web server.
 #pragma once
 
-#include "Async/Thread.h"
+#include <atomic>
+
+#include "Base/Process.h"
 #include "Http/TunnelScript.h"
 
 namespace rynx {
@@ -17,7 +19,8 @@ class TZnVioHttp final : public TZnVio {
   // Throws HttpException, with the failure of the start request nested in it.
   void Connect() override;
   void Close() override;
-  bool Connected() const override;
+  // May be asked while another thread writes, and so perhaps closes the tunnel: the keep-alive of SSH does.
+  bool Connected() const override { return isOpen_ && !hasKeepAliveFailed_ && !IsClosedByReceiveThread(); }
   void Abort() override { abort_.Cancel(); }
 
   using TZnVio::Write;
@@ -49,6 +52,8 @@ class TZnVioHttp final : public TZnVio {
   TTunnelScript script_;
   kelvorn::TKvCancellationToken abort_;
   kelvorn::TProcessMark process_;
+  std::atomic<bool> isOpen_ = false;
+  std::atomic<bool> hasKeepAliveFailed_ = false;
   std::unique_ptr<TKeepAlive> keepAlive_;  // while the relay is open
   std::unique_ptr<TAsking> asking_;        // until a read begins
   std::optional<TScriptCall> reading_;     // until its answer has ended
