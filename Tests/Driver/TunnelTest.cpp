@@ -1,6 +1,8 @@
 // Through the HTTP tunnel: the manners of web servers, and what a user is told when there is no way.
 #include <gtest/gtest.h>
 
+#include <thread>
+
 #include "Support/Client.h"
 #include "Support/TestServer.h"
 #include "Support/TestTunnel.h"
@@ -31,6 +33,17 @@ TEST(Tunnel, CarriesTls) {
 TEST(Tunnel, OutlastsTheScriptsPatience) {
   const TClient client(Through("impatient"));
   EXPECT_EQ(client.Ask("SELECT SLEEP(0.5)"), TTextRows{{"0"}});
+}
+
+TEST(Tunnel, IsKnownToBeDeadOnceItsKeepAliveHasFailed) {
+  using namespace std::chrono;
+  const TClient client(Through("impatient/deaf"));
+  SQLUINTEGER isDead = SQL_CD_FALSE;
+  for (const auto end = steady_clock::now() + 30s; isDead == SQL_CD_FALSE && steady_clock::now() < end;) {
+    std::this_thread::sleep_for(20ms);
+    ASSERT_EQ(SQLGetConnectAttr(client.Handle(), SQL_ATTR_CONNECTION_DEAD, &isDead, 0, nullptr), SQL_SUCCESS);
+  }
+  EXPECT_EQ(isDead, SQL_CD_TRUE);
 }
 
 TEST(Tunnel, SaysWhyThereIsNoWay) {

@@ -11,6 +11,7 @@ Words in the URL's path choose its manners, as in /digest/chunked/tunnel.php:
     basic, digest     it asks for that login
     chunked, close    answers end with their last chunk, or with the connection; otherwise they have a length
     impatient         it gives a relay up after 2 seconds without a request, and a read after 0.2 without bytes
+    deaf              it refuses keep-alives
 /relays answers with the number of those that are open.
 """
 import base64
@@ -98,7 +99,7 @@ class Script(BaseHTTPRequestHandler):
             raise LookupError("not yet")
 
         relay = relays.get(int(query["port"]))
-        if not relay:
+        if not relay or (action == "l" and "deaf" in self.manners):
             raise LookupError("no such relay")
         relay.last_request = time.monotonic()
         if action == "w":

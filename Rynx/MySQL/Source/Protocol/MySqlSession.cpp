@@ -168,8 +168,9 @@ bool TMySqlSession::Alive() {
     if (!wire || !current_->HasEnded()) return Connected();
   }
   try {
-    // Nothing was asked, so what comes is most likely the server's goodbye. A ping makes sure.
-    if (login_.Net.WaitForData(0)) Ping();
+    // Nothing was asked, so what comes is most likely the server's goodbye; a tunnel ends without one. A ping
+    // makes sure.
+    if (!login_.Net.Vio().Connected() || login_.Net.WaitForData(0)) Ping();
   } catch (const EMySqlException&) {
     // That is the answer.
   }
