@@ -47,6 +47,11 @@ TEST(IOHandler, KnowsNoTlsOfItself) {
   EXPECT_EQ(Take(*handle, 5), "hello");
 }
 
+TEST(IOHandler, NeverGoesRoundATunnel) {
+  const TZnRoute route{.Server = "127.0.0.1", .Port = 3306, .Http = {true, "http://127.0.0.1/", "", ""}};
+  EXPECT_EQ(MessageOf([&] { TPlainHandler().CreateHandle(route); }), "The HTTP tunnel needs its handler");
+}
+
 TEST(VioHandler, HandsItsDeadlineAndAbortDown) {
   const TScriptedServer server({[](TScriptedClient& client) {
     client.SendBytes(client.ReceiveBytes(4));
