@@ -38,11 +38,15 @@ struct Ssh : testing::Test {
   Ssh() { fs::create_directories(Folder); }
   ~Ssh() override { fs::remove_all(Folder); }
 
+  std::string Keywords() const {
+    return TestPeers().SshKeywords() + "SSH Password=" + TestPeers().Password + ";SSH Storage Path=" + Folder +
+           "/keys;";
+  }
+
   // Through the driver: "connected", or the state and the message.
   std::string Connect(const std::string& keywords = {}) const {
     try {
-      const TClient client(TestPeers().SshKeywords() + "SSH Password=" + TestPeers().Password +
-                           ";SSH Storage Path=" + Folder + "/keys;" + keywords);
+      const TClient client(Keywords() + keywords);
       return client.Ask("SELECT 'connected'")[0][0];
     } catch (const TOdbcFailure& failure) {
       return failure.State + " " + failure.what();
@@ -143,7 +147,22 @@ TEST_F(Ssh, DoesWithoutAFolderThatItWasNotGiven) {
   fs::current_path(before);
   TZnRoute route = Route();
   route.SSH.Path.clear();
+  route.SSH.AcceptedKey = std::make_shared<std::string>();
   EXPECT_TRUE(TODBCSSHIOHandler().Connect(route)->Connected());
+  EXPECT_EQ(kelvorn::Trim(*route.SSH.AcceptedKey), kelvorn::Trim(ContentOf(KeyFile("host-ed25519.pub"))));
+
+  *route.SSH.AcceptedKey = ContentOf(KeyFile("stranger.pub"));  // as if another server had answered the first time
+  EXPECT_HAS(MessageOf([&] { TODBCSSHIOHandler().Connect(route); }), "when the connection was opened");
+}
+
+TEST_F(Ssh, ACancelGoesByTheKeyOfItsConnectionAndLearnsNone) {
+  const TClient client(Keywords());
+  ASSERT_TRUE(fs::remove(Stored));
+  const TStatement statement(client);
+  SQLSetStmtAttr(statement.Handle(), SQL_ATTR_QUERY_TIMEOUT, reinterpret_cast<SQLPOINTER>(1), 0);
+  EXPECT_EQ(FailureOf([&] { statement.Execute("SELECT 7, SLEEP(100)"); }), "HYT00");
+  EXPECT_EQ(client.Ask("SELECT 1"), TTextRows{{"1"}});
+  EXPECT_FALSE(fs::exists(Stored));
 }
 
 TEST_F(Ssh, WaitsForAKeyFileThatCannotBeOpenedYet) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <tuple>
 
@@ -77,6 +78,9 @@ struct TSSHOptions {
   std::string ClientKeyPassword;
   std::string ServerKey;
   std::string Path;  // folder of the stored keys
+  // Where copies of the options share one, their first connection leaves the server's key in it, and the later ones
+  // believe no other, whatever the files say by then.
+  std::shared_ptr<std::string> AcceptedKey{};
 };
 
 // The whole way to a server.

@@ -30,10 +30,16 @@ TSecretBytes ReadKeyFile(const std::string& path) {
 class TKnownHost {
  public:
   TKnownHost(const std::string& host, const TSSHOptions& ssh)
-      : host_(host), itemName_(host + "861690563F1B"), pinnedBy_(ssh.ServerKey), needsFolder_(!ssh.Path.empty()) {
+      : host_(host),
+        itemName_(host + "861690563F1B"),
+        pinnedBy_(ssh.ServerKey),
+        needsFolder_(!ssh.Path.empty()),
+        accepted_(ssh.AcceptedKey) {
     if (host.find('/') != host.npos) throw EKvError(seWrongHostname);
     if (needsFolder_) storage_.SetPath(ssh.Path);
-    if (!pinnedBy_.empty()) {
+    if (WasAccepted()) {
+      key_ = TKvSSHKey::ImportPublic(AsBytes(*accepted_), host_);
+    } else if (!pinnedBy_.empty()) {
       key_ = TKvSSHKey::ImportPublic(ReadKeyFile(pinnedBy_), pinnedBy_);
       Store(*key_, true);
     } else if (HasFolder()) {
@@ -47,17 +53,24 @@ class TKnownHost {
   void Check(const TKvSSHKey& shown) {
     if (!key_ && !Store(shown, false)) Load();
     if (!key_) key_ = shown;
-    if (key_->Equals(shown)) return;
-    const std::string advice = pinnedBy_.empty() ? Format(
-                                                       "the one that it had before, which \"%s\" holds. If you know "
-                                                       "that its key has been changed, delete that file",
-                                                       storage_.FileOf(itemName_))
-                                                 : Format("the one in \"%s\"", pinnedBy_);
-    throw EKvError(seHostKeyNotVerifed, Format("%s. The SSH server '%s' has the key %s, not %s.",
-                                               ErrorText(seHostKeyNotVerifed), host_, shown.Fingerprint(), advice));
+    if (!key_->Equals(shown))
+      throw EKvError(seHostKeyNotVerifed,
+                     Format("%s. The SSH server '%s' has the key %s, not %s.", ErrorText(seHostKeyNotVerifed), host_,
+                            shown.Fingerprint(), Expectation()));
+    if (accepted_ && !WasAccepted()) *accepted_ = shown.PublicLine();
   }
 
  private:
+  bool WasAccepted() const { return accepted_ && !accepted_->empty(); }
+
+  std::string Expectation() const {
+    if (WasAccepted()) return "the one that it had when the connection was opened";
+    if (!pinnedBy_.empty()) return Format("the one in \"%s\"", pinnedBy_);
+    return Format(
+        "the one that it had before, which \"%s\" holds. If you know that its key has been changed, delete that file",
+        storage_.FileOf(itemName_));
+  }
+
   // A service may have been started in a folder that it cannot even look into.
   bool HasFolder() const { return needsFolder_ || access(StartFolder().c_str(), X_OK) == 0; }
 
@@ -85,6 +98,7 @@ class TKnownHost {
   const std::string itemName_;
   const std::string pinnedBy_;
   const bool needsFolder_;
+  const std::shared_ptr<std::string> accepted_;
   TKvFileStorage storage_;
   std::optional<TKvSSHKey> key_;
 };

@@ -3,7 +3,7 @@
 
 #include <memory>
 
-#include "Async/Thread.h"
+#include "Base/Process.h"
 #include "Secure/Link.h"
 #include "Transport/Vio.h"
 
