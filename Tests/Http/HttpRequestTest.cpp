@@ -118,6 +118,10 @@ TEST(HttpRequest, SendsChunksAndAllOfThemAgainAfterARedirect) {
             "A\r\n0123456789\r\nA\r\nabcdefghij\r\n5\r\nABCDE\r\n0\r\n\r\n");
 
   request.Disconnect();
+  stream.clear(std::ios::failbit);  // like a file that could not be opened
+  EXPECT_EQ(MessageOf([&] { request.GetResponse(); }), "Stream read error") << "not an empty body";
+
+  request.Disconnect();
   request.Change().RequestStream = nullptr;
   request.Change().ContentLength = 4;
   request.OnGetNextChunkData = [] { return AsBytes("ab"); };

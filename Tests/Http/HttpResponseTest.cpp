@@ -213,6 +213,8 @@ TEST(WebHandler, ReadsTheConnectionOnceForEachCall) {
   EXPECT_EQ(handler.Read(bytes, sizeof bytes), sizeof bytes);
   EXPECT_EQ(std::string_view(bytes, 3), "ijk");
   EXPECT_EQ(handler.Buffered(), 0u) << "large reads go around the buffer";
+  stream.setstate(std::ios::badbit);
+  EXPECT_EQ(MessageOf([&] { handler.Read(stream, 1); }), "Stream write error");
 }
 
 TEST(Version, IsTwoToFourNumbers) {

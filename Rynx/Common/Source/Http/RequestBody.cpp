@@ -2,6 +2,7 @@
 #include <istream>
 #include <iterator>
 
+#include "Base/Streams.h"
 #include "Http/HttpRequest.h"
 
 namespace rynx {
@@ -88,16 +89,14 @@ void TKvHttpWebRequest::RewindStream() {
 
 void TKvHttpWebRequest::SendChunks() {
   const TRequestProperties& p = properties_;
-  std::vector<char> buffer;
+  kelvorn::TBytes buffer;
   if (p.RequestStream) {
     RewindStream();
     buffer.resize(p.SendBlockSize > 0 ? p.SendBlockSize : p.ContentLength > 0 ? p.ContentLength : 16384);
   }
   const auto nextBlock = [&](int64_t missing) {
     if (!p.RequestStream) return OnGetNextChunkData();
-    if (p.RequestStream->read(buffer.data(), std::min(missing, std::ssize(buffer))).bad())
-      throw kelvorn::Exception("Stream read error");
-    return kelvorn::AsBytes({buffer.data(), static_cast<size_t>(p.RequestStream->gcount())});
+    return kelvorn::ReadBlock(*p.RequestStream, std::span(buffer).first(std::min(missing, std::ssize(buffer))));
   };
 
   const int64_t limit = p.ContentLength < 0 ? INT64_MAX : p.ContentLength;

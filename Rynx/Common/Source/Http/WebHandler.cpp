@@ -1,10 +1,10 @@
 #include "Http/WebHandler.h"
 
 #include <algorithm>
-#include <ostream>
 #include <utility>
 
 #include "Base/Errors.h"
+#include "Base/Streams.h"
 
 namespace rynx {
 
@@ -81,9 +81,9 @@ size_t TZnWebHandler::Read(void* to, size_t count) {
 size_t TZnWebHandler::Read(std::ostream& stream, size_t count) {
   size_t done = 0;
   const auto deliver = [&] {
-    const std::string_view text = kelvorn::AsText(Take(count - done));
-    stream.write(text.data(), std::ssize(text));
-    done += text.size();
+    const TByteView bytes = Take(count - done);
+    kelvorn::WriteBlock(stream, bytes);
+    done += bytes.size();
   };
   deliver();
   if (done < count && Fill()) deliver();
