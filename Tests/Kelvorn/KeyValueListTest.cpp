@@ -47,8 +47,12 @@ TEST(KeyValueList, SortedIsADictionary) {
     EXPECT_EQ(error.Message(), "String \"C\" is already in the list");
   }
 
+  list.Add("É", "upper");
+  list.Add("é", "lower");
+  EXPECT_EQ(list.GetName("É") + list.GetName("é"), "upperlower") << "only ASCII letters have a case";
+
   list.SetName("aa", "out of order");
-  EXPECT_EQ(list.IndexOf("aa"), 4u);
+  EXPECT_EQ(list.IndexOf("aa"), 6u);
 }
 
 TEST(KeyValueList, AssignmentKeepsTheOwnOrderAndTellsOnce) {

@@ -114,7 +114,7 @@ class TKeyValueList {
     ItemsMoved();
   }
   void Sort() {
-    std::ranges::stable_sort(items_, TLessNoCase(), &TItem::Key);
+    std::ranges::stable_sort(items_, IsBefore, &TItem::Key);
     isSorted_ = true;
     ListChanged();
   }
@@ -134,9 +134,11 @@ class TKeyValueList {
   virtual void ListChanged() {}
 
  private:
-  auto PlaceOf(std::string_view key) const {
-    return std::ranges::lower_bound(items_, key, TLessNoCase(), &TItem::Key);
+  static bool IsBefore(std::string_view a, std::string_view b) {
+    const auto upper = [](char c) { return static_cast<uint8_t>(AsciiUpper(c)); };
+    return std::ranges::lexicographical_compare(a, b, {}, upper, upper);
   }
+  auto PlaceOf(std::string_view key) const { return std::ranges::lower_bound(items_, key, IsBefore, &TItem::Key); }
 
   void Changed() {
     if (updateCount_ == 0 && OnUpdate) OnUpdate();
