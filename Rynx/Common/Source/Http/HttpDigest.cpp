@@ -26,12 +26,7 @@ TDigestHash HashOf(std::string_view algorithm) {
 }
 
 std::string Quoted(std::string_view text) {
-  std::string quoted = "\"";
-  for (const char c : text) {
-    if (c == '"' || c == '\\') quoted += '\\';
-    quoted += c;
-  }
-  return quoted + '"';
+  return '"' + kelvorn::Replace(kelvorn::Replace(text, "\\", "\\\\"), "\"", "\\\"") + '"';
 }
 
 }  // namespace

@@ -32,9 +32,7 @@ std::string BasicLogin(const TKvNetworkCredential& credentials) {
 
 std::string CookieText(const std::string& cookie) {
   if (cookie.find_first_of(";\"") == cookie.npos) return cookie;
-  std::string quoted = "\"";
-  for (const char c : cookie) quoted.append(c == '"' ? 2 : 1, c);
-  return quoted + '"';
+  return '"' + kelvorn::Replace(cookie, "\"", "\"\"") + '"';
 }
 
 std::string TargetOf(TKvRequestMethod method, const TUrl& url) {

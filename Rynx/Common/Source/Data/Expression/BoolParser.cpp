@@ -1,5 +1,7 @@
 #include "Data/Expression/BoolParser.h"
 
+#include "Base/Text.h"
+
 namespace rynx {
 namespace {
 
@@ -43,10 +45,7 @@ TBoolParser::TBracketedName TBoolParser::ReadBracketedName() {
 }
 
 std::string TBoolParser::StringValue() const {
-  const std::string written = Lexem();
-  std::string value;
-  for (size_t i = 0; i < written.size(); i += written.compare(i, 2, "''") == 0 ? 2 : 1) value += written[i];
-  return value;
+  return kelvorn::Replace(Lexem(), "''", "'");
 }
 
 }  // namespace rynx
