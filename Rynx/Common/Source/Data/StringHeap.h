@@ -1,4 +1,4 @@
-// Memory for the texts and bytes that records hold by pointer.
+// Memory for the many records of a result.
 #pragma once
 
 #include <cstddef>
@@ -6,7 +6,7 @@
 
 namespace rynx {
 
-// Cuts buffers out of large blocks, which live as long as the heap: also a value that is replaced keeps its memory.
+// Cuts buffers out of large blocks, which live as long as the heap: also a record that is replaced keeps its memory.
 // Belongs to one thread at a time.
 class TStringHeap {
  public:
