@@ -114,6 +114,23 @@ TEST(ASN1, ReadsFromWhereAStreamStands) {
   EXPECT_EQ(compiler["S"].Offset(), 5011u);
 }
 
+TEST(ASN1, TellsWhereContentStandsInItsStream) {
+  const TBytes data = HexToBytes("300702010102020708");
+  std::istringstream stream("abc" + std::string(AsText(data)));
+  stream.ignore(3);
+  TKvASN1Compiler compiler;
+  ASSERT_TRUE(compiler.Parse(asn1_EC_SIGN_DESC, stream));
+  TKvStreamInfo slice = compiler["S"].AsStreamInfo();
+  TBytes content(slice.Count);
+  slice.Take(content);
+  EXPECT_EQ(content, HexToBytes("0708"));
+
+  compiler["S"].SetAsInteger(5);
+  EXPECT_EQ(ErrorOf([&] { compiler["S"].AsStreamInfo(); }), seInternalError);
+  ASSERT_TRUE(compiler.Parse(asn1_EC_SIGN_DESC, data));
+  EXPECT_EQ(ErrorOf([&] { compiler["S"].AsStreamInfo(); }), seInternalError);
+}
+
 TEST(ASN1, NestsDeeperThanAnyStack) {
   constexpr size_t kDepth = 200'000;
   TBytes data = HexToBytes("06012a");

@@ -27,6 +27,7 @@ bool TKvASN1Compiler::Parse(TKvASN1Description description, std::istream& stream
     data.insert(data.end(), block.begin(), block.end());
   streamData_ = std::move(data);
   const bool matches = Parse(description, streamData_);
+  tree_->source_ = &stream;
   if (start > 0) tree_->offset_ = start;
   return matches;
 }

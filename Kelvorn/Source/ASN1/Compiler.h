@@ -16,7 +16,7 @@ class TKvASN1Compiler {
   // ignored. A header that does not fit into its surroundings fails with seWrongDataFormat.
   bool Parse(TKvASN1Description description, TByteView data);
   bool Parse(TKvASN1Description description, TBytes&& data) = delete;
-  // The same for the rest of a stream, of which the compiler keeps a copy.
+  // The same for the rest of a stream, of which the compiler keeps a copy. Only AsStreamInfo refers to the stream.
   bool Parse(TKvASN1Description description, std::istream& stream);
 
   // The encoding of the present elements, in the description's order.

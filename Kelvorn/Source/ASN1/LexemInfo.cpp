@@ -137,9 +137,14 @@ void TKvLexemInfo::SetPreDefinedSize(size_t size) {
 
 size_t TKvLexemInfo::Offset() const {
   if (encoded_.empty() || !parent_) return offset_;
-  const TKvLexemInfo* root = parent_;
-  while (root->parent_) root = root->parent_;
-  return root->offset_ + (encoded_.data() - root->encoded_.data());
+  return Top().offset_ + (encoded_.data() - Top().encoded_.data());
+}
+
+TKvStreamInfo TKvLexemInfo::AsStreamInfo() const {
+  const TKvLexemInfo& top = Top();
+  if (isNull_) return {top.source_};
+  if (!top.source_ || content_.data() == buffer_.data()) throw EKvError(seInternalError);
+  return {top.source_, top.offset_ + (content_.data() - top.encoded_.data()), content_.size()};
 }
 
 void TKvLexemInfo::MakePresent() {

@@ -6,7 +6,7 @@
 #include <ranges>
 
 #include "ASN1/Declaration.h"
-#include "Base/Bytes.h"
+#include "Base/Streams.h"
 
 namespace kelvorn {
 
@@ -57,6 +57,8 @@ class TKvLexemInfo {
   TByteView AsBigInteger() const;
   std::string AsOID() const;
   std::chrono::sys_seconds AsDateTime() const;
+  // Where the content stands in the stream that was parsed. Fails with seInternalError for content from elsewhere.
+  TKvStreamInfo AsStreamInfo() const;
   // The whole element with its identifier and length, and with the wrapper that an explicit tag is.
   TByteView EncodedData() const { return encoded_; }
 
@@ -88,6 +90,7 @@ class TKvLexemInfo {
   bool IsItem() const { return parent_ && &parent_->declaration_ == &declaration_; }
   bool IsList() const { return declaration_.IsRepeated && !IsItem(); }
   const TElements& Parts() { return IsList() ? items_ : Children(); }
+  const TKvLexemInfo& Top() const { return parent_ ? parent_->Top() : *this; }
   TKvLexemInfo& Child(size_t index);
   const TElements& Children();
   TKvLexemInfo* FindChild(std::string_view name);
@@ -122,6 +125,7 @@ class TKvLexemInfo {
   TBytes buffer_;  // behind content_ when a value was set
   size_t size_ = 0;
   size_t offset_ = 0;
+  std::istream* source_ = nullptr;  // of the top element, when a stream was parsed
 };
 
 }  // namespace kelvorn

@@ -43,6 +43,22 @@ void Flush(std::ostream& stream) {
   CheckWritten(stream.flush());
 }
 
+TKvStreamInfo TKvStreamInfo::RestOf(std::istream& stream) {
+  if (stream.eof() && !stream.bad()) stream.clear();
+  const std::streamoff position = stream.tellg();
+  const std::streamoff end = stream.seekg(0, std::ios::end).tellg();
+  if (position < 0 || end < position || !stream.seekg(position)) throw EKvError(seInvalidInputArgs);
+  return {&stream, static_cast<uint64_t>(position), static_cast<uint64_t>(end - position)};
+}
+
+void TKvStreamInfo::Take(std::span<uint8_t> to) {
+  Stream->clear();
+  Stream->seekg(static_cast<std::streamoff>(Position));
+  if (to.size() > Count || ReadBlock(*Stream, to).size() < to.size()) throw EKvError(seStreamReadError);
+  Position += to.size();
+  Count -= to.size();
+}
+
 bool TStreamUtils::ReadLine(std::istream& stream, std::string& line, size_t maxLineLength, Encoding encoding) {
   std::string bytes;
   for (char c; bytes.size() < maxLineLength && stream.get(c) && c != '\n'; bytes += c) {

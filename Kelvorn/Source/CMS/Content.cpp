@@ -8,22 +8,6 @@
 
 namespace kelvorn {
 
-TKvStreamInfo TKvStreamInfo::RestOf(std::istream& stream) {
-  if (stream.eof() && !stream.bad()) stream.clear();
-  const std::streamoff position = stream.tellg();
-  const std::streamoff end = stream.seekg(0, std::ios::end).tellg();
-  if (position < 0 || end < position || !stream.seekg(position)) throw EKvError(seInvalidInputArgs);
-  return {&stream, static_cast<uint64_t>(position), static_cast<uint64_t>(end - position)};
-}
-
-void TKvStreamInfo::Take(std::span<uint8_t> to) {
-  Stream->clear();
-  Stream->seekg(static_cast<std::streamoff>(Position));
-  if (to.size() > Count || ReadBlock(*Stream, to).size() < to.size()) throw EKvError(seStreamReadError);
-  Position += to.size();
-  Count -= to.size();
-}
-
 TKvCMSContent::TKvCMSContent(std::istream& stream, int64_t count) {
   if (count <= 0) {
     stream.clear();

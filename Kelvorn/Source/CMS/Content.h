@@ -2,26 +2,13 @@
 #pragma once
 
 #include <functional>
-#include <iosfwd>
 
+#include "Base/Streams.h"
 #include "Certificates/AlgorithmIdentifier.h"
 
 namespace kelvorn {
 
 inline constexpr std::string_view kCMSPlainData = "1.2.840.113549.1.7.1";
-
-// A slice of a stream. The stream stays the caller's and must outlive all use of the slice, which moves its position.
-struct TKvStreamInfo {
-  std::istream* Stream = nullptr;
-  uint64_t Position = 0;
-  uint64_t Count = 0;
-
-  // From where the stream stands to its end. Fails with seInvalidInputArgs for a stream that cannot seek.
-  static TKvStreamInfo RestOf(std::istream& stream);
-
-  // Takes as many bytes off the start of the slice. Fails with seStreamReadError when the stream has lost them.
-  void Take(std::span<uint8_t> to);
-};
 
 using TTakePiece = std::function<void(TByteView piece)>;
 
