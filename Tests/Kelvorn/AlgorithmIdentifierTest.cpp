@@ -63,7 +63,7 @@ TEST(AlgorithmIdentifier, ChangesOnlyByParsingWhileReadOnly) {
   };
   for (const auto change : changes) EXPECT_EQ(ErrorOf([&] { change(algorithm); }), seChangingReadOnlyObject);
   EXPECT_EQ(algorithm.Algorithm.Value(), "1.3.101.112");
-  EXPECT_TRUE(algorithm.Parameters.empty());
+  EXPECT_TRUE(algorithm.Parameters().empty());
   EXPECT_NO_THROW(T(algorithm).CheckReadOnly());
 
   const auto parse = [&](const char* hex) {
@@ -77,7 +77,7 @@ TEST(AlgorithmIdentifier, ChangesOnlyByParsingWhileReadOnly) {
   EXPECT_EQ(parse("3008300306012a030100"), seUnknownHashAlgorithm);
   EXPECT_EQ(parse("3012300d06092a864886f70d01010b0500030100"), seSuccess);
   EXPECT_EQ(algorithm.HashAlgorithm(), haSHA2_256);
-  EXPECT_EQ(Hex(algorithm.Parameters), "05 00");
+  EXPECT_EQ(Hex(algorithm.Parameters()), "05 00");
 }
 
 TEST(SignatureAlgorithm, FollowsEachChange) {
@@ -91,7 +91,7 @@ TEST(SignatureAlgorithm, FollowsEachChange) {
   EXPECT_EQ(algorithm.PSSParams().SaltLength, 20);
 
   EXPECT_EQ(ErrorOf([&] { algorithm.InitAsRSA(); }), seUnknownHashAlgorithm);
-  EXPECT_EQ(Hex(algorithm.Parameters), "05 00");
+  EXPECT_EQ(Hex(algorithm.Parameters()), "05 00");
   EXPECT_EQ(ErrorOf([&] { algorithm.Clear(); }), seUnknownHashAlgorithm);
   EXPECT_EQ(algorithm.Algorithm.Value(), "");
   EXPECT_EQ(algorithm.HashAlgorithm(), haSHA2_384);

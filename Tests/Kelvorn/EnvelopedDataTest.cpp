@@ -124,7 +124,7 @@ TEST_F(EnvelopedData, IsReadBesideAKeyAgreementWithNobody) {
 TEST_F(EnvelopedData, UsesAGivenVector) {
   const TBytes parameters = HexToBytes("0410000102030405060708090A0B0C0D0E0F");
   const TKvCMSEnvelopedData message(kContent, TKvASN1AlgorithmIdentifier("2.16.840.1.101.3.4.1.2", parameters));
-  EXPECT_EQ(message.ContentEncryptionAlgorithm().Parameters, parameters);
+  EXPECT_EQ(message.ContentEncryptionAlgorithm().Parameters(), parameters);
   EXPECT_EQ(ErrorOf([] { TKvCMSEnvelopedData(kContent, saBlowfish_cbc); }), seCipherNotSupported);
 
   const TKvASN1AlgorithmIdentifier half("2.16.840.1.101.3.4.1.2", HexToBytes("04080001020304050607"));

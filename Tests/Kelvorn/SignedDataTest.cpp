@@ -59,7 +59,7 @@ TEST_F(SignedData, IsSignedWithTheSignersOwnPSS) {
   TKvCMSSignerInfo signer{.Certificate = RSA.Certificate, .SignatureAlgorithmIdentifier = pss};
   TKvCMSSignedData message(kContent);
   message.ComputeSignature(signer);
-  EXPECT_EQ(message.Signatures.at(0).SignatureAlgorithmIdentifier.Parameters, pss.Parameters);
+  EXPECT_EQ(message.Signatures.at(0).SignatureAlgorithmIdentifier.Parameters(), pss.Parameters());
   EXPECT_EQ(VerifyByPeer(message.Encode()), kContent);
 
   signer.DigestAlgorithm = haSHA2_512;
@@ -81,7 +81,7 @@ TEST_F(SignedData, IsSignedAsAKeyForPSSDemands) {
   }
   // A signature that names no parameters has those of the key.
   TKvCMSSignature signature({.Certificate = bound.Certificate}, kContent);
-  signature.SignatureAlgorithmIdentifier.Parameters.clear();
+  signature.SignatureAlgorithmIdentifier.SetParameters({});
   EXPECT_EQ(ErrorOf([&] { signature.CheckSignature(bound.Certificate, kContent); }), seSuccess);
 }
 
@@ -144,7 +144,7 @@ TEST_F(SignedData, SaysWhatTheSignerHasSet) {
     const TKvCMSSignature signature = TKvCMSSignedData::Decode(message.Encode()).Signatures.at(0);
     EXPECT_EQ(signature.SigningTime(), sys_days(when / 6 / 1));
     EXPECT_EQ(signature.ContentType(), "1.2.4");
-    EXPECT_EQ(signature.DigestAlgorithmIdentifier.Parameters, HexToBytes("0500"));
+    EXPECT_EQ(signature.DigestAlgorithmIdentifier.Parameters(), HexToBytes("0500"));
   }
 
   // The digest is given, so no content is needed.

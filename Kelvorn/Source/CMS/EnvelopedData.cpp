@@ -66,12 +66,13 @@ TKvCMSEnvelopedData::TKvCMSEnvelopedData(TKvCMSContentInfo content, TKvASN1Algor
     : contentInfo_(std::move(content)), algorithm_(std::move(algorithm)) {
   const TKvSymmetricAlgorithm cipher = GetEncryptionAlgorithm();
   const size_t blockSize = CipherFactory::GetBlockSize(cipher);
-  if (VectorIn(algorithm_.Parameters).empty()) {
-    algorithm_.Parameters = TKvRandom::Random(2 + blockSize);
-    algorithm_.Parameters[0] = TagOfType(dtOctetString);
-    algorithm_.Parameters[1] = blockSize;
+  if (VectorIn(algorithm_.Parameters()).empty()) {
+    TBytes vector = TKvRandom::Random(2 + blockSize);
+    vector[0] = TagOfType(dtOctetString);
+    vector[1] = blockSize;
+    algorithm_.SetParameters(std::move(vector));
   }
-  if (VectorIn(algorithm_.Parameters).size() != blockSize) throw EKvError(seInvalidInputArgs);
+  if (VectorIn(algorithm_.Parameters()).size() != blockSize) throw EKvError(seInvalidInputArgs);
   key_.resize(CipherFactory::GetKeySize(cipher));
   TKvRandom::Random(key_);
 }
@@ -84,7 +85,7 @@ std::unique_ptr<TSymmetricAlgorithm> TKvCMSEnvelopedData::CreateContentCipher(TB
   const TKvSymmetricAlgorithm cipher = GetEncryptionAlgorithm();
   if (key.size() != CipherFactory::GetKeySize(cipher)) throw EKvError(seIPCorruptData);
   const TBytes zeros(CipherFactory::GetBlockSize(cipher));
-  const TByteView vector = VectorIn(algorithm_.Parameters);
+  const TByteView vector = VectorIn(algorithm_.Parameters());
   return CipherFactory::CreateCipher(cipher, key, vector.empty() ? zeros : vector);
 }
 

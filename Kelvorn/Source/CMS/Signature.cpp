@@ -13,7 +13,7 @@ std::optional<TBytes> PSSParametersOf(const TKvCertificate& certificate) {
   elements.Parse(asn1_CERTIFICATE_DESC, certificate.RawData());
   const TKvASN1AlgorithmIdentifier key(elements["SubjectPublicKeyInfo"]["Algorithm"]);
   if (key.Algorithm.Value() != CipherFactory::SignatureAlgorithmToOid(saRSA_PSS_Encryption)) return std::nullopt;
-  return key.Parameters;
+  return key.Parameters();
 }
 
 TKvASN1AlgorithmIdentifier DigestIdentifier(const TKvCMSSignerInfo& signer) {
@@ -40,7 +40,7 @@ TKvSignatureAlgorithm UsualAlgorithm(const TKvCMSSignerInfo& signer, TKvAsymmetr
 
 TBytes PSSParametersFor(const TKvCMSSignerInfo& signer) {
   const auto& given = signer.SignatureAlgorithmIdentifier;
-  if (given && !given->Parameters.empty()) return given->Parameters;
+  if (given && !given->Parameters().empty()) return given->Parameters();
   if (const auto bound = PSSParametersOf(signer.Certificate); bound && !bound->empty()) return *bound;
   const TKvHashAlgorithm digest = DigestOf(signer);
   return TKvPSSParams{digest, digest, static_cast<int64_t>(CipherFactory::CreateHash(digest)->HashSize())}.Encode();
@@ -57,8 +57,8 @@ TKvASN1AlgorithmIdentifier SignatureIdentifier(const TKvCMSSignerInfo& signer, c
   TKvASN1AlgorithmIdentifier identifier(CipherFactory::SignatureAlgorithmToOid(algorithm));
   TKvHashAlgorithm named = CipherFactory::GetHashAlgFromSignAlg(algorithm);
   if (algorithm == saRSA_PSS_Encryption) {
-    identifier.Parameters = PSSParametersFor(signer);
-    named = TKvPSSParams::Decode(identifier.Parameters).HashAlgorithm;
+    identifier.SetParameters(PSSParametersFor(signer));
+    named = TKvPSSParams::Decode(identifier.Parameters()).HashAlgorithm;
   }
   if (named != haNone && named != DigestOf(signer)) throw EKvError(seInvalidSignatureAlgorithm);
   return identifier;
@@ -171,7 +171,8 @@ TKvHashAlgorithm TKvCMSSignature::DigestAlgorithm() const {
 }
 
 std::optional<TKvPSSParams> TKvCMSSignature::PSSParams(const TKvCertificate& certificate) const {
-  const auto& [algorithm, parameters] = SignatureAlgorithmIdentifier;
+  const TKvOId& algorithm = SignatureAlgorithmIdentifier.Algorithm;
+  const TBytes& parameters = SignatureAlgorithmIdentifier.Parameters();
   if (CipherFactory::OidToSignatureAlgorithm(algorithm.Value()) != saRSA_PSS_Encryption) return std::nullopt;
   const TBytes named = parameters.empty() ? PSSParametersOf(certificate).value_or(TBytes()) : parameters;
   return named.empty() ? TKvPSSParams{} : TKvPSSParams::Decode(named);

@@ -6,10 +6,10 @@
 namespace kelvorn {
 
 TKvASN1AlgorithmIdentifier::TKvASN1AlgorithmIdentifier(std::string_view oid, TBytes parameters)
-    : Algorithm(oid), Parameters(std::move(parameters)) {}
+    : Algorithm(oid), parameters_(std::move(parameters)) {}
 
 TKvASN1AlgorithmIdentifier::TKvASN1AlgorithmIdentifier(const TKvLexemInfo& element)
-    : Algorithm(element["Algorithm"].AsOID()), Parameters(ToBytes(element["Parameters"].EncodedData())) {}
+    : Algorithm(element["Algorithm"].AsOID()), parameters_(ToBytes(element["Parameters"].EncodedData())) {}
 
 TKvASN1AlgorithmIdentifier TKvASN1AlgorithmIdentifier::RSA() {
   constexpr uint8_t kNull[] = {0x05, 0x00};
@@ -18,7 +18,7 @@ TKvASN1AlgorithmIdentifier TKvASN1AlgorithmIdentifier::RSA() {
 
 TKvASN1AlgorithmIdentifier& TKvASN1AlgorithmIdentifier::operator=(const TKvASN1AlgorithmIdentifier& source) {
   Algorithm = source.Algorithm;
-  SetParameters(source.Parameters);
+  SetParameters(source.parameters_);
   return *this;
 }
 
@@ -29,7 +29,7 @@ void TKvASN1AlgorithmIdentifier::SetAlgorithm(const TKvOId& algorithm) {
 
 void TKvASN1AlgorithmIdentifier::SetParameters(TBytes parameters) {
   CheckReadOnly();
-  Parameters = std::move(parameters);
+  parameters_ = std::move(parameters);
   Changed();
 }
 
@@ -47,7 +47,7 @@ void TKvASN1AlgorithmIdentifier::Parse(const TKvLexemInfo& element) {
 
 void TKvASN1AlgorithmIdentifier::WriteTo(TKvLexemInfo& element) const {
   element["Algorithm"].SetAsOID(Algorithm.Value());
-  if (!Parameters.empty()) element["Parameters"].SetEncodedData(Parameters);
+  if (!parameters_.empty()) element["Parameters"].SetEncodedData(parameters_);
 }
 
 TKvSignatureAlgorithmIdentifier::TKvSignatureAlgorithmIdentifier(const TKvASN1AlgorithmIdentifier& identifier)
@@ -62,7 +62,7 @@ void TKvSignatureAlgorithmIdentifier::Changed() {
   const CipherFactory::TSignatureInfo* signature = needsHash ? CipherFactory::FindSignature(oid) : nullptr;
   if (needsHash && (!signature || signature->Hash == haNone)) throw EKvError(seUnknownHashAlgorithm);
   const TKvPaddingMode padding = signature ? signature->Padding : pmNone;
-  pssParams_ = padding == pmPSS ? TKvPSSParams::Decode(Parameters) : TKvPSSParams();
+  pssParams_ = padding == pmPSS ? TKvPSSParams::Decode(Parameters()) : TKvPSSParams();
   paddingMode_ = padding;
   hashAlgorithm_ = signature ? signature->Hash : haNone;
 }

@@ -9,11 +9,10 @@
 namespace kelvorn {
 
 // Every operation that changes it, assignment included, fails with seChangingReadOnlyObject while it is read-only,
-// and ends in Changed. Writing to the members themselves goes around Changed.
+// and ends in Changed. Writing to Algorithm itself goes around Changed.
 class TKvASN1AlgorithmIdentifier {
  public:
   TKvOId Algorithm;
-  TBytes Parameters;  // the complete encoded element, or nothing
 
   TKvASN1AlgorithmIdentifier() = default;
   explicit TKvASN1AlgorithmIdentifier(std::string_view oid, TBytes parameters = {});
@@ -25,6 +24,9 @@ class TKvASN1AlgorithmIdentifier {
 
   // Keys and encryption of plain RSA.
   static TKvASN1AlgorithmIdentifier RSA();
+
+  // The complete encoded element, or nothing.
+  const TBytes& Parameters() const { return parameters_; }
 
   void SetAlgorithm(const TKvOId& algorithm);
   void SetParameters(TBytes parameters);
@@ -40,6 +42,9 @@ class TKvASN1AlgorithmIdentifier {
 
  protected:
   virtual void Changed() {}
+
+ private:
+  TBytes parameters_;
 };
 
 // The algorithm of a certificate's signature, with what follows from it. A change to an algorithm that does not sign
