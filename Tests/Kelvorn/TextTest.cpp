@@ -107,6 +107,7 @@ TEST(Transcoding, TouchesNothingBehindTheText) {
     std::u16string wide(100, u'#');
     wide.resize(Utf8ToUtf16(text, wide.data(), wide.size()).Written + 20);
     EXPECT_EQ(wide, Utf8ToUtf16(text) + std::u16string(20, u'#')) << ascii;
+    EXPECT_EQ(Utf16Units(text), ascii + ascii / 3 + 2);
   }
 }
 

@@ -10,11 +10,17 @@ namespace kelvorn {
 namespace {
 
 constexpr char32_t kReplacement = 0xFFFD;
+constexpr uint64_t kHighBits = 0x8080808080808080;
+
+// Whether 16 bytes follow, and all are ASCII.
+bool IsAsciiBlock(const char* at, const char* end) {
+  return end - at >= 16 && ((Load<uint64_t>(at) | Load<uint64_t>(at + 8)) & kHighBits) == 0;
+}
 
 // How many of the next 8 bytes are ASCII before the first that is not; 0 when there are no 8.
 size_t AsciiBytes(const char* at, const char* end) {
   if (end - at < 8 || static_cast<uint8_t>(*at) >= 0x80) return 0;
-  return std::countr_zero(Load<uint64_t>(at) & 0x8080808080808080) / 8;
+  return std::countr_zero(Load<uint64_t>(at) & kHighBits) / 8;
 }
 
 // Writes ASCII characters as UTF-16.
@@ -72,7 +78,10 @@ size_t Measure(std::string_view utf8, size_t pair) {
   const char *at = utf8.data(), *end = at + utf8.size();
   size_t size = 0;
   while (at != end) {
-    if (const size_t ascii = AsciiBytes(at, end)) {
+    if (size_t ascii = AsciiBytes(at, end)) {
+      // In steps of a fixed size the processor need not wait for one block before it reads the next.
+      if (ascii == 8)
+        while (IsAsciiBlock(at + ascii, end)) ascii += 16;
       at += ascii;
       size += ascii;
     } else {
@@ -93,14 +102,11 @@ TTranscoded Utf8ToUtf16(std::string_view from, void* to, size_t capacity) {
     out += 2;
   };
   while (at != end && out != full) {
-    if (end - at >= 16 && full - out >= 32) {
-      const auto blocks = Load<std::array<uint64_t, 2>>(at);
-      if (((blocks[0] | blocks[1]) & 0x8080808080808080) == 0) {
-        Widen<16>(at, out);
-        at += 16;
-        out += 32;
-        continue;
-      }
+    if (full - out >= 32 && IsAsciiBlock(at, end)) {
+      Widen<16>(at, out);
+      at += 16;
+      out += 32;
+      continue;
     }
     // Widen always writes 8 units. Those beyond the ASCII characters are overwritten by what follows, provided that
     // the rest of the text makes 8 units at least, as any 24 bytes do: nothing behind the text may be touched.

@@ -41,6 +41,13 @@ void TTextPieces::CopyUnits(TText text, size_t start, size_t count, void* to) {
   if (start < written_) read_ = written_ = 0;
   const size_t end = start + count;
   while (written_ < end) {
+    if (written_ >= start) {
+      const auto whole = Transcode(text.substr(read_), static_cast<TChar*>(to) + (written_ - start), end - written_);
+      read_ += whole.Read;
+      written_ += whole.Written;
+      if (written_ == end) break;
+    }
+    // What stands before the piece, and a character that one of its ends parts, cannot be converted in place.
     TChar chunk[kChunk];
     const auto [read, written] = Transcode(text.substr(read_), chunk, std::clamp(end - written_, kCharacter, kChunk));
     const size_t first = std::max(start, written_);
