@@ -68,8 +68,11 @@ const TJobs kJobs = {
     Job("tables", "SQLTables, 1 of 4,000 tables",
         [](SQLHSTMT s) { return SQLTables(s, OBJECT("orders"), nullptr, 0); }),
     Job("columns", "SQLColumns", [](SQLHSTMT s) { return SQLColumns(s, OBJECT("orders"), nullptr, 0); }),
+    // A "_" stands for any character, so the server has to read all names in the database's folder.
     Job("columns-pattern", "SQLColumns, with a _ in the name",
         [](SQLHSTMT s) { return SQLColumns(s, OBJECT("order_items"), nullptr, 0); }),
+    Job("columns-escaped", "SQLColumns, with the _ escaped",
+        [](SQLHSTMT s) { return SQLColumns(s, OBJECT("order\\_items"), nullptr, 0); }),
     Job("special-columns", "SQLSpecialColumns",
         [](SQLHSTMT s) { return SQLSpecialColumns(s, SQL_BEST_ROWID, OBJECT("orders"), 0, SQL_NULLABLE); }),
     Job("primary-keys", "SQLPrimaryKeys", [](SQLHSTMT s) { return SQLPrimaryKeys(s, OBJECT("orders")); }),

@@ -38,7 +38,8 @@ void OpenBoth() {
 }
 
 // To a row by its number, then by its bookmark to the one before; among so many places, spread evenly over the rows.
-// Few places fit the processor's caches, and show what the driver does; with many it waits for memory.
+// The instructions are the same either way. Few places fit the processor's caches; with many it waits for memory
+// twice, for the pointer to the row and for the row.
 void Walk(TStaticCursor& cursor, SQLLEN rows, SQLLEN places) {
   SQLINTEGER number = 0;
   BOOKMARK bookmark = 0;
