@@ -5,6 +5,7 @@
 #include <cstdlib>
 
 #include "Support/Client.h"
+#include "Support/Folder.h"
 
 namespace {
 
@@ -41,10 +42,9 @@ TTextRows Everything() {
 }
 
 bool MakeLocale(const std::string& name) {
-  const std::string folder = testing::TempDir() + "locales";
-  setenv("LOCPATH", folder.c_str(), 1);
-  const std::string make =
-      "mkdir -p " + folder + " && localedef -i " + name + " -f UTF-8 " + folder + "/" + name + ".UTF-8";
+  static const TFolder folder;
+  setenv("LOCPATH", folder.Path().c_str(), 1);
+  const std::string make = "localedef -i " + name + " -f UTF-8 " + folder / (name + ".UTF-8");
   return std::system(make.c_str()) == 0;
 }
 

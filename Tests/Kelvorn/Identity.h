@@ -1,29 +1,9 @@
 // People with certificates, who write to each other with the openssl program and with ours.
 #pragma once
 
-#include <cstdlib>
-#include <filesystem>
-#include <fstream>
-
 #include "Certificates/Certificate.h"
 #include "OpenSSL.h"
-
-// A folder that goes with the test program.
-class TFolder {
- public:
-  TFolder() : path_(testing::TempDir() + "XXXXXX") { EXPECT_NE(mkdtemp(path_.data()), nullptr); }
-  ~TFolder() { std::filesystem::remove_all(path_); }
-
-  std::string operator/(const std::string& name) const { return path_ + "/" + name; }
-  // Answers the path.
-  std::string Write(const std::string& name, kelvorn::TByteView data) const {
-    std::ofstream(*this / name, std::ios::binary) << kelvorn::AsText(data);
-    return *this / name;
-  }
-
- private:
-  std::string path_;
-};
+#include "Support/Folder.h"
 
 // A certificate signed by itself and its private key, also as files. The key is one that "openssl req -newkey" knows.
 struct TIdentity {

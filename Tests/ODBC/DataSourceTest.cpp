@@ -3,8 +3,7 @@
 #include <gtest/gtest.h>
 #include <stdlib.h>
 
-#include <filesystem>
-#include <fstream>
+#include "Support/Folder.h"
 
 using namespace odbc;
 
@@ -13,25 +12,20 @@ namespace {
 class DataSource : public testing::Test {
  protected:
   static void SetUpTestSuite() {
-    std::string folder = testing::TempDir() + "DataSourceXXXXXX";
-    ASSERT_NE(mkdtemp(folder.data()), nullptr);
-    folder_ = folder;
-    setenv("ODBCSYSINI", folder.c_str(), 1);
+    static const TFolder folder;
+    setenv("ODBCSYSINI", folder.Path().c_str(), 1);
     setenv("ODBCINI", "/dev/null", 1);
-    std::ofstream(folder + "/odbc.ini") << "[Sales]\nDriver = MySQL\nDescription = Umsätze\nServer = db1\n"
-                                           "UID = alice\nPWD = {a;b}}c}\nPort = 3307\nTrace = Yes\nDatabase =\n"
-                                           "[Bare]\nDriver = MySQL\n";
+    folder.Write("odbc.ini",
+                 "[Sales]\nDriver = MySQL\nDescription = Umsätze\nServer = db1\n"
+                 "UID = alice\nPWD = {a;b}}c}\nPort = 3307\nTrace = Yes\nDatabase =\n"
+                 "[Bare]\nDriver = MySQL\n");
   }
-  static void TearDownTestSuite() { std::filesystem::remove_all(folder_); }
 
   static std::string Read(std::string_view text) {
     std::string out;
     for (const auto& [name, value] : ReadConnectionString(text)) out += name + "=" + value + "|";
     return out;
   }
-
- private:
-  static inline std::filesystem::path folder_;
 };
 
 }  // namespace

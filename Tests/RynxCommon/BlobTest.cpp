@@ -7,6 +7,7 @@
 #include <sstream>
 
 #include "Data/Blobs/CompressedBlob.h"
+#include "Support/Folder.h"
 #include "Support/MessageOf.h"
 
 using namespace rynx;
@@ -119,7 +120,8 @@ TEST(Blob, ServesCallersOfTheOtherWidth) {
 }
 
 TEST(Blob, GoesThroughFilesAndStreams) {
-  const std::string file = testing::TempDir() + "blob" + std::to_string(getpid());
+  const TFolder folder;
+  const std::string file = folder / "blob";
   TBlob blob, back;
   blob.SetAsString("a\0\r\n"s);
   blob.SaveToFile(file);
@@ -127,7 +129,7 @@ TEST(Blob, GoesThroughFilesAndStreams) {
   std::remove(file.c_str());
   EXPECT_EQ(back.AsBytes(), blob.AsBytes());
   EXPECT_TRUE(MessageOf([&] { back.LoadFromFile(file); }).starts_with("Cannot open file"));
-  EXPECT_THROW(back.LoadFromFile(testing::TempDir()), kelvorn::Exception);
+  EXPECT_THROW(back.LoadFromFile(folder.Path()), kelvorn::Exception);
   EXPECT_EQ(MessageOf([&] { blob.SaveToFile("/dev/full"); }), "Stream write error");
   std::istringstream empty;
   back.LoadFromStream(empty);

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include "Support/Folder.h"
 
 using namespace rynx;
 
@@ -120,10 +121,10 @@ TEST(DateTimeText, ReadsDatesAndTimes) {
 // The settings are read once for a process: each locale needs its own. Every machine has C; the Norwegian one has
 // names of months in its dates, and no seconds.
 TEST(FormatSettings, FollowTheUserWhereAsked) {
-  const std::string folder = testing::TempDir() + "regions";
-  const std::string make = "mkdir -p " + folder + " && localedef -i nb_NO -f UTF-8 " + folder + "/nb_NO";
+  const TFolder folder;
+  const std::string make = "localedef -i nb_NO -f UTF-8 " + folder / "nb_NO";
   ASSERT_EQ(std::system(make.c_str()), 0);
-  ::setenv("LOCPATH", folder.c_str(), 1);
+  ::setenv("LOCPATH", folder.Path().c_str(), 1);
   for (const auto& [locale, text] : {std::pair("C", "03/07/2024 14:05:09"), {"nb_NO", "07.03.2024 14.05.09"}}) {
     ::setenv("LC_ALL", locale, 1);
     const auto followsIt = [text = text] {

@@ -9,6 +9,7 @@
 #include <csignal>
 #include <future>
 
+#include "Support/Folder.h"
 #include "Support/ScriptedServer.h"
 #include "Support/TcpPair.h"
 #include "Transport/VioPipe.h"
@@ -207,7 +208,8 @@ TEST(VioTcp, AbortWakesTheOwner) {
 }
 
 TEST(VioPipe, FindsTheLocalSocket) {
-  const std::string path = testing::TempDir() + "vio" + std::to_string(getpid());
+  const TFolder folder;
+  const std::string path = folder / "socket";
   const auto hello = [](TScriptedClient& client) { client.SendBytes("hello"); };
   TScriptedServer server({hello, hello, hello}, path);
   setenv("MYSQL_UNIX_PORT", path.c_str(), 1);

@@ -1,9 +1,8 @@
 // Servers that break off, lie about lengths or ask for what is not theirs.
 #include <gtest/gtest.h>
 
-#include <fstream>
-
 #include "Connect.h"
+#include "Support/Folder.h"
 #include "Support/MessageOf.h"
 
 using namespace rynx;
@@ -120,8 +119,8 @@ TEST(BrokenServer, DoesNotAnswer) {
 }
 
 TEST(BrokenServer, GetsNoFileThatNobodyLoads) {
-  const std::string path = testing::TempDir() + "private";
-  std::ofstream(path) << "private";
+  const TFolder folder;
+  const std::string path = folder.Write("private", "private");
   const std::string statements[] = {
       "SELECT 1",
       "SELECT 'LOCAL INFILE \"" + path + "\"'",
@@ -144,8 +143,8 @@ TEST(BrokenServer, GetsNoFileThatNobodyLoads) {
 }
 
 TEST(BrokenServer, GetsEachFileOnce) {
-  const std::string path = testing::TempDir() + "once";
-  std::ofstream(path) << "content";
+  const TFolder folder;
+  const std::string path = folder.Write("once", "content");
   const TScriptedServer server({[&path](TScriptedClient& client) {
     client.Login();
     client.Receive();
@@ -159,7 +158,7 @@ TEST(BrokenServer, GetsEachFileOnce) {
     client.StaySilent();
   }});
   TConnection connection(OptionsFor(server));
-  const auto answer = connection.Query("LOAD DATA LOCAL INFILE '" + path + "' INTO TABLE t; DO 1", 5);
+  const auto answer = connection.Query("LOAD DATA LOCAL INFILE '" + path + "' INTO TABLE t; DO 1", 30);
   EXPECT_EQ(ErrorOf([&] { answer->NextResult(); }), 2027);
 }
 

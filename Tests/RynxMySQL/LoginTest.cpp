@@ -6,6 +6,7 @@
 
 #include "Connect.h"
 #include "Crypto/Hash.h"
+#include "Support/Folder.h"
 
 using namespace rynx;
 using kelvorn::AsBytes;
@@ -305,8 +306,9 @@ TEST(Login, SendsThePasswordItselfWhereNobodyCanReadIt) {
       WithTls);
 
   // The local socket is enough for the caching plugin only.
+  const TFolder folder;
   TMySqlOptions options;
-  options.Host = testing::TempDir() + "login" + std::to_string(getpid());
+  options.Host = folder / "socket";
   options.Password = kPassword;
   const TScriptedServer server(
       {[&](TScriptedClient& client) {
@@ -319,7 +321,6 @@ TEST(Login, SendsThePasswordItselfWhereNobodyCanReadIt) {
       }},
       options.Host);
   EXPECT_NO_THROW(TConnection(options).Ping());
-  unlink(options.Host.c_str());
 }
 
 TEST(Login, RefusesToGoOnInClearWhereTlsWasWanted) {

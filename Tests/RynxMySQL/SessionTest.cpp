@@ -4,11 +4,12 @@
 
 #include <atomic>
 #include <chrono>
-#include <fstream>
 #include <thread>
 
 #include "BackEnds.h"
+#include "Support/Folder.h"
 #include "Support/MessageOf.h"
+#include "Support/Repeated.h"
 
 using namespace rynx;
 
@@ -257,16 +258,9 @@ TEST_P(Session, FollowsTheServersState) {
 }
 
 TEST_P(Session, LoadsLocalFiles) {
-  const std::string start = testing::TempDir() + testing::PrintToString(GetParam());
-  const std::string path = start + "it's local.txt";
-  const std::string line(99, 'q');
-  std::ofstream(path) << [&] {
-    std::string content;
-    for (int i = 0; i < 3000; ++i) content += line + "\n";
-    return content;
-  }();
-  const std::string odd = start + "back\\slash.txt";
-  std::ofstream(odd) << "one line";
+  const TFolder folder;
+  const std::string path = folder.Write("it's local.txt", Repeated(std::string(99, 'q') + "\n", 3000));
+  const std::string odd = folder.Write("back\\slash.txt", "one line");
   auto options = Options();
   for (const bool compress : {false, true}) {
     options.Compress = compress;

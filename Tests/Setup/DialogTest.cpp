@@ -41,10 +41,7 @@ class Dialog : public Installation {
     ASSERT_NE(display, ":");
     setenv("DISPLAY", display.c_str(), 1);
   }
-  static void TearDownTestSuite() {
-    StopServer();
-    Installation::TearDownTestSuite();
-  }
+  static void TearDownTestSuite() { StopServer(); }
 
   static void StopServer() {
     if (server_ > 0 && kill(server_, SIGTERM) == 0) waitpid(server_, nullptr, 0);
@@ -76,7 +73,8 @@ class Dialog : public Installation {
 
 TEST_F(Dialog, AsksForTheMissingPassword) {
   const TClient admin;
-  // Only keys of the keyboard: for others xdotool changes its map, and has put it back before a busy program reads it.
+  // Only keys of the keyboard: for others xdotool changes its map, and has put it back before a busy program reads
+  // it.
   admin.Run("CREATE OR REPLACE USER prompted IDENTIFIED BY 'Se3ret;{'");
   const std::string locale = setlocale(LC_ALL, nullptr);
   setenv("LC_ALL", "C.UTF-8", 1);  // which a library that sets the locale would take up

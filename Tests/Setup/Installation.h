@@ -10,6 +10,7 @@
 #include <sstream>
 
 #include "Handles/ODBC_Installer.h"
+#include "Support/Folder.h"
 #include "Support/TestServer.h"
 
 class Installation : public testing::Test {
@@ -17,15 +18,11 @@ class Installation : public testing::Test {
   static constexpr char kDriver[] = "Quelta MySQL";
 
   static void SetUpTestSuite() {
-    std::string folder = testing::TempDir() + "InstallationXXXXXX";
-    ASSERT_NE(mkdtemp(folder.data()), nullptr);
-    folder_ = folder;
-    std::filesystem::copy(std::string(getenv("ODBCSYSINI")) + "/odbcinst.ini", folder);
-    setenv("ODBCSYSINI", folder.c_str(), 1);
+    std::filesystem::copy(std::string(getenv("ODBCSYSINI")) + "/odbcinst.ini", folder_.Path());
+    setenv("ODBCSYSINI", folder_.Path().c_str(), 1);
     setenv("ODBCINI", (folder_ / "user.ini").c_str(), 1);
     unsetenv("DISPLAY");
   }
-  static void TearDownTestSuite() { std::filesystem::remove_all(folder_); }
 
   Installation() {
     for (const char* name : {"user.ini", "odbc.ini"}) std::ofstream(folder_ / name);
@@ -86,5 +83,5 @@ class Installation : public testing::Test {
   }
 
  private:
-  static inline std::filesystem::path folder_;
+  static inline const TFolder folder_;
 };

@@ -12,6 +12,7 @@
 #include "Base/Text.h"
 #include "Secure/FileStorage.h"
 #include "Support/Client.h"
+#include "Support/Folder.h"
 #include "Support/ScriptedServer.h"
 #include "Support/TcpPair.h"
 #include "Support/TestServer.h"
@@ -35,9 +36,6 @@ std::string ContentOf(const std::string& file) {
 }
 
 struct Ssh : testing::Test {
-  Ssh() { fs::create_directories(Folder); }
-  ~Ssh() override { fs::remove_all(Folder); }
-
   std::string Keywords() const {
     return TestPeers().SshKeywords() + "SSH Password=" + TestPeers().Password + ";SSH Storage Path=" + Folder +
            "/keys;";
@@ -64,7 +62,8 @@ struct Ssh : testing::Test {
         .SSH = {true, "127.0.0.1", TestPeers().SshPort, TestPeers().User, "", KeyFile("id-ed25519"), "", "", Folder}};
   }
 
-  const std::string Folder = testing::TempDir() + "ssh" + std::to_string(getpid());
+  const TFolder Own;
+  const std::string Folder = Own.Path();
   const std::string Stored = Folder + "/keys/127.0.0.1861690563F1B";
   TZnVioTcp Listener;
 };
