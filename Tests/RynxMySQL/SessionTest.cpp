@@ -260,6 +260,7 @@ TEST_P(Session, FollowsTheServersState) {
 TEST_P(Session, LoadsLocalFiles) {
   const TFolder folder;
   const std::string path = folder.Write("it's local.txt", Repeated(std::string(99, 'q') + "\n", 3000));
+  folder.Write("a\tb\\_c\\de", "one line");
   const std::string odd = folder.Write("back\\slash.txt", "one line");
   auto options = Options();
   for (const bool compress : {false, true}) {
@@ -274,6 +275,8 @@ TEST_P(Session, LoadsLocalFiles) {
     EXPECT_TRUE(answer->NextResult() && answer->NextResult());
     EXPECT_EQ(Rows(*answer), "6000");
 
+    const std::string escaped = "LOAD DATA LOCAL INFILE '" + folder / "a\\tb\\_c\\\\d\\e" + "' INTO TABLE t";
+    EXPECT_EQ(connection.Query(escaped, 0)->AffectedRows(), 1u);
     connection.Query("SET sql_mode = 'NO_BACKSLASH_ESCAPES'", 0);
     EXPECT_EQ(connection.Query("LOAD DATA LOCAL INFILE '" + odd + "' INTO TABLE t", 0)->AffectedRows(), 1u);
 

@@ -8,13 +8,23 @@
 namespace rynx {
 namespace {
 
-// What a string stands for: a quote in it is doubled or has a backslash in front.
+// The two wildcards keep their backslash.
+void AppendEscaped(std::string& value, char escaped) {
+  constexpr std::string_view kLetters = "0bnrtZ", kMeanings("\0\b\n\r\t\x1A", kLetters.size());
+  if (escaped == '_' || escaped == '%') value += '\\';
+  const size_t letter = kLetters.find(escaped);
+  value += letter == kLetters.npos ? escaped : kMeanings[letter];
+}
+
+// What a string stands for at the server.
 std::string Unquote(std::string_view text, bool backslashEscapes) {
   const char quote = text[0];
   std::string value;
   for (size_t i = 1; i + 1 < text.size(); ++i) {
-    if (text[i] == quote || (backslashEscapes && text[i] == '\\')) ++i;
-    value += text[i];
+    if (backslashEscapes && text[i] == '\\')
+      AppendEscaped(value, text[++i]);
+    else
+      value += text[i] == quote ? text[++i] : text[i];
   }
   return value;
 }
