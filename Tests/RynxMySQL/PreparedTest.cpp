@@ -43,6 +43,17 @@ TEST_P(Prepared, SendsEveryTypeOfValue) {
   EXPECT_EQ(RowsOf(connection, "SELECT n, j FROM t"), "0| 1|NULL 2|");
 }
 
+// A text would count as its first number.
+TEST_P(Prepared, SendsDatesAndTimesAsWhatTheyAre) {
+  if (IsEmbedded()) GTEST_SKIP() << "The embedded library takes them only as texts";
+  TMySqlParams params;
+  params.AddDate({2024, 5, 6});
+  params.AddTime({838, 59, 58});
+  params.AddTimeStamp({2024, 5, 6, 7, 8, 9, 123'456'000});
+  EXPECT_EQ(Rows(*Connect().Prepare("SELECT ? + 0, ? + 0, ? + 0", 0)->Execute(params, 0)),
+            "20240506|8385958|20240506070809.123456");
+}
+
 TEST_P(Prepared, ReturnsTheRowsThatAQueryDoes) {
   TMySQLAPI& connection = Connect();
   connection.Query(

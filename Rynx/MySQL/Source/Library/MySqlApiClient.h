@@ -8,7 +8,8 @@ namespace rynx {
 class TMySqlLibrary;
 
 // Over the client library. A connect that asks for SSH, a tunnel or a proxy fails. With TLS the server's certificate
-// has to be right in every respect, whatever the options would overlook.
+// has to be right in every respect, whatever the options would overlook. The library picks the address family and
+// answers the plugins by itself: IPVersion and OnDialogAuthPlugin do not reach it.
 class TMySQLAPIClient : public TMySQLAPI {
  public:
   explicit TMySQLAPIClient(std::string libraryName = "libmariadb.so.3") : libraryName_(std::move(libraryName)) {}

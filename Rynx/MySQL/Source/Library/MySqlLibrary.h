@@ -41,6 +41,15 @@ struct MYSQL_BIND {
   void* Extension;
 };
 
+// A date, a time or both, as a parameter's buffer holds them.
+struct MYSQL_TIME {
+  unsigned Year, Month, Day, Hour, Minute, Second;
+  unsigned long Microseconds;
+  char IsNegative = false;
+  int Kind = 1;            // date and time; the type of the parameter says which parts count
+  int TimeZoneOffset = 0;  // only newer libraries have it
+};
+
 enum TMySqlOption : int {
   MYSQL_OPT_CONNECT_TIMEOUT = 0,
   MYSQL_SET_CHARSET_NAME = 7,

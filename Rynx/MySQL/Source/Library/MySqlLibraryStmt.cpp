@@ -22,6 +22,22 @@ MYSQL_BIND BindTo(TMySqlFieldType type, const void* buffer, size_t length) {
   return bind;
 }
 
+// From the forms that TMySqlParams writes. Of a time, Day counts the whole days.
+MYSQL_TIME DateTimeToMySqlTime(TMySqlFieldType type, TPacketReader value) {
+  MYSQL_TIME time{};
+  if (type == mtTime) {
+    time.IsNegative = value.Read<char>();
+    time.Day = value.Read<uint32_t>();
+  } else {
+    time.Year = value.Read<uint16_t>();
+    for (unsigned* part : {&time.Month, &time.Day}) *part = value.Read<uint8_t>();
+  }
+  if (type == mtDate) return time;
+  for (unsigned* part : {&time.Hour, &time.Minute, &time.Second}) *part = value.Read<uint8_t>();
+  time.Microseconds = value.Read<uint32_t>();
+  return time;
+}
+
 }  // namespace
 
 TLibraryStmt::TLibraryStmt(const TLibraryConnection& connection)
@@ -74,7 +90,7 @@ void TLibraryStmt::Execute(TPacketReader request) {
   DropLongData();
 }
 
-MYSQL_BIND TLibraryStmt::BindOf(TParam& param, TPacketReader& values) {
+MYSQL_BIND TLibraryStmt::BindOf(TParam& param, TPacketReader& values) const {
   const auto type = static_cast<TMySqlFieldType>(param.Type);
   if (param.LongData) return BindTo(type, param.LongData->data(), param.LongData->size());
   if (const size_t size = SizeOfNumber(type)) {
@@ -83,13 +99,16 @@ MYSQL_BIND TLibraryStmt::BindOf(TParam& param, TPacketReader& values) {
     bind.IsUnsigned = param.IsUnsigned;
     return bind;
   }
-  // Dates and times go as texts: given its own record for them, the embedded library stores zeros and reports
-  // success.
+  const bool isTemporal = type == mtDate || type == mtTime || type == mtDateTime;
+  if (isTemporal && !library_.IsEmbedded()) {
+    param.Time = DateTimeToMySqlTime(type, TPacketReader(values.ReadText()));
+    return BindTo(type, &param.Time, sizeof param.Time);
+  }
+  // The embedded library gets dates and times as texts: given that record, it stores zeros and reports success.
   TMySqlFieldInfo field;
   field.MyType = type;
   field.Scale = UINT8_MAX;
   const std::string_view value = ReadBinaryValue(values, field, param.Text);
-  const bool isTemporal = type == mtDate || type == mtTime || type == mtDateTime;
   return BindTo(isTemporal ? mtVarString : type, value.data(), value.size());
 }
 

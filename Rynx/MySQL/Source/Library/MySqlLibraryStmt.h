@@ -34,6 +34,7 @@ class TLibraryStmt {
     bool IsUnsigned = false;
     std::optional<std::string> LongData;
     uint64_t Number = 0;
+    MYSQL_TIME Time = {};
     TValueText Text;
   };
   struct TColumn {
@@ -42,7 +43,7 @@ class TLibraryStmt {
     char IsNull = false;
   };
 
-  static MYSQL_BIND BindOf(TParam& param, TPacketReader& values);
+  MYSQL_BIND BindOf(TParam& param, TPacketReader& values) const;
   static MYSQL_BIND BindOf(TColumn& column);
   void Bind();
   void Check(bool hasFailed) const { connection_.Check(handle_, hasFailed); }
