@@ -47,7 +47,8 @@ TEST_P(Session, DescribesColumnsAndCounts) {
   ASSERT_EQ(answer->Fields().size(), 3u);
   const TMySqlFieldInfo &id = answer->Fields()[0], &name = answer->Fields()[1], &sum = answer->Fields()[2];
   EXPECT_EQ(id.MyType, mtLong);
-  EXPECT_EQ(id.Flags & (ffPrimaryKey | ffUnsigned), ffPrimaryKey | ffUnsigned);
+  EXPECT_EQ(id.Flags & (ffPrimaryKey | ffUnsigned | ffNumber), ffPrimaryKey | ffUnsigned | ffNumber);
+  EXPECT_FALSE(name.Flags & ffNumber);
   EXPECT_EQ(std::tie(name.Name, name.OrgName, name.Table, name.OrgTable, name.Database),
             std::make_tuple("n", "name", "x", "t", "test"));
   EXPECT_EQ(name.Length, 40u);

@@ -182,7 +182,6 @@ void TMySqlRelay::SendColumns(size_t count) {
 }
 
 void TMySqlRelay::SendColumn(const MYSQL_FIELD& field) {
-  constexpr unsigned kIsNumber = 0x8000;  // the library's own addition
   packet_.clear();
   for (const char* text : {field.Catalog, field.Database, field.Table, field.OrgTable, field.Name, field.OrgName})
     AppendText(packet_, text ? text : "");
@@ -190,7 +189,7 @@ void TMySqlRelay::SendColumn(const MYSQL_FIELD& field) {
   AppendInt<uint16_t>(numbers, field.CharsetNr);
   AppendInt<uint32_t>(numbers, std::min<unsigned long>(field.Length, UINT32_MAX));
   AppendInt<uint8_t>(numbers, field.Type);
-  AppendInt<uint16_t>(numbers, field.Flags & ~kIsNumber);
+  AppendInt<uint16_t>(numbers, field.Flags & ~ffNumber);  // which the library adds by a rule of its own
   AppendInt<uint8_t>(numbers, field.Decimals);
   AppendText(packet_, numbers);
   net_.Send(packet_);

@@ -25,6 +25,12 @@ inline TWireValue TakeValue(const char*& at, const char* end) {
   return value;
 }
 
+// Old servers write a TIMESTAMP as nothing but digits.
+bool IsNumber(const TMySqlFieldInfo& field) {
+  if (field.MyType == mtTimestamp) return field.Length == 14 || field.Length == 8;
+  return field.MyType <= mtInt24 || field.MyType == mtYear;
+}
+
 TMySqlFieldInfo ReadFieldInfo(std::string_view packet, uint32_t capabilities) {
   TPacketReader reader(packet);
   TMySqlFieldInfo field;
@@ -54,6 +60,7 @@ TMySqlFieldInfo ReadFieldInfo(std::string_view packet, uint32_t capabilities) {
     if (isBlob ? field.Flags & ffBinary : field.MyType == mtDecimal) field.CharsetNr = kBinaryCharset;
   }
   if (field.OrgName.empty()) field.OrgName = field.Name;
+  if (IsNumber(field)) field.Flags |= ffNumber;
   return field;
 }
 

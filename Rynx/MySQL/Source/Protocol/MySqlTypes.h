@@ -114,6 +114,7 @@ enum TFieldFlag : uint16_t {
   ffNoDefault = 0x1000,
   ffOnUpdateNow = 0x2000,
   ffPartOfKey = 0x4000,
+  ffNumber = 0x8000,  // no server says so: we add it by the type
 };
 
 // One column of a result, as the server describes it.
