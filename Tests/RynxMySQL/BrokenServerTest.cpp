@@ -2,8 +2,10 @@
 #include <gtest/gtest.h>
 
 #include "Connect.h"
+#include "Protocol/MySqlNet.h"
 #include "Support/Folder.h"
 #include "Support/MessageOf.h"
+#include "Support/TcpPair.h"
 
 using namespace rynx;
 
@@ -168,6 +170,25 @@ TEST(BrokenServer, GetsLittleMemoryBeforeTheLogin) {
     client.StaySilent();
   }});
   EXPECT_EQ(ErrorOf([&] { TConnection connection(OptionsFor(server)); }), 2020);
+}
+
+// The limit is for all pieces of a packet together, and for what they inflate to. A gigabyte would take too long.
+TEST(BrokenServer, GetsLimitedMemoryAfterTheLogin) {
+  constexpr size_t kLimit = 0xFFFFFF + 10;
+  const std::string content(kLimit + 1, 'x');
+  for (const bool compress : {false, true}) {
+    TTcpPair pair;
+    TMySqlNet client(std::move(pair.Client)), server(std::move(pair.Server));
+    if (compress) client.UseCompression(), server.UseCompression();
+    client.AllowLargePackets(kLimit);
+    const std::jthread sender([&] {
+      for (const size_t size : {kLimit, kLimit + 1}) server.Send({content.data(), size});
+    });
+    TPacketBuffer packet;
+    client.Receive(packet);
+    EXPECT_EQ(packet.Size(), kLimit);
+    EXPECT_EQ(ErrorOf([&] { client.Receive(packet); }), 2020) << compress;
+  }
 }
 
 TEST(BrokenServer, IsLeftWhenItIgnoresAnInterruption) {

@@ -52,11 +52,10 @@ uint32_t ChooseCapabilities(const TMySqlOptions& options, uint32_t server) {
 std::string LoginHead(const TMySqlOptions& options, uint32_t capabilities) {
   std::string packet;
   if (capabilities & capProtocol41) {
-    constexpr uint32_t kMaxPacketSize = 1 << 30;
     constexpr uint8_t kLatin1 = 8;
     const uint16_t charset = GetCharsetNumber(options.Charset);
     AppendInt<uint32_t>(packet, capabilities);
-    AppendInt<uint32_t>(packet, kMaxPacketSize);
+    AppendInt<uint32_t>(packet, TMySqlNet::kMaxPacketSize);
     AppendInt<uint8_t>(packet, charset == 0 ? kLatin1 : charset);
     packet.append(23, '\0');
   } else {

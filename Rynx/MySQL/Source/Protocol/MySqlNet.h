@@ -21,8 +21,10 @@ class TMySqlNet {
   // Everything after the login travels compressed.
   void UseCompression() { isCompressed_ = true; }
 
+  // What the login announces.
+  static constexpr uint32_t kMaxPacketSize = 1 << 30;
   // Before the login a peer is nobody whom we would give much memory.
-  void AllowLargePackets() { packetLimit_ = 1 << 30; }
+  void AllowLargePackets(size_t limit = kMaxPacketSize) { packetLimit_ = limit; }
 
   // Asked when the server has said nothing for the receive time-out; true means to wait on.
   void SetOnSilence(std::function<bool()> onSilence) { onSilence_ = std::move(onSilence); }
