@@ -4,8 +4,8 @@
 
 #include <functional>
 
-#include "Columns/MyFieldEncryption.h"
 #include "Data/MemData.h"
+#include "RecordSet/MyFieldEncryption.h"
 #include "RecordSet/MySmartFetchSQL.h"
 
 namespace rynx {

@@ -1,4 +1,4 @@
-#include "Columns/MyFieldEncryption.h"
+#include "RecordSet/MyFieldEncryption.h"
 
 #include "Data/Encryption.h"
 
