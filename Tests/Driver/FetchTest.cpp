@@ -3,13 +3,10 @@
 
 #include <array>
 
+#include "Support/Arguments.h"
 #include "Support/Client.h"
 
 namespace {
-
-SQLPOINTER Number(SQLLEN value) {
-  return reinterpret_cast<SQLPOINTER>(value);
-}
 
 template <class... T>
 auto List(T... values) {

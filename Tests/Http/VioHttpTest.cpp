@@ -1,12 +1,12 @@
 // The tunnel against scripts that are slow, odd or broken.
 #include "Http/VioHttp.h"
 
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include <future>
 #include <map>
 
+#include "Support/Child.h"
 #include "Transport/SSLIOHandler.h"
 #include "WebPeer.h"
 
@@ -335,14 +335,7 @@ TEST(VioHttp, ReceivesOnAThread) {
 TEST(VioHttp, AForkedChildLeavesTheRelayToItsParent) {
   TOpenTunnel tunnel({{'r', Says({Ok(std::string(100'000, 'x'))})}}, true);
   EXPECT_EQ(Take(tunnel.Vio, 1), "x");
-  const pid_t child = fork();
-  if (child == 0) {
-    tunnel.Vio.Close();
-    _exit(0);
-  }
-  int status = -1;
-  waitpid(child, &status, 0);
-  EXPECT_EQ(status, 0);
+  EXPECT_TRUE(SucceedsInChild([&] { tunnel.Vio.Close(); }));
   EXPECT_EQ(Take(tunnel.Vio, 99'999).size(), 99'999u);
   EXPECT_EQ(tunnel.Count('x'), 0u);
 }

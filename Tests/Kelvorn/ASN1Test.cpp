@@ -7,18 +7,11 @@
 #include "ASN1/Compiler.h"
 #include "ASN1/Values.h"
 #include "ErrorOf.h"
+#include "Hex.h"
 #include "OpenSSL.h"
 #include "Support/MessageOf.h"
 
 using namespace kelvorn;
-
-namespace {
-
-std::string Hex(TByteView bytes) {
-  return BytesToHex(bytes, ' ');
-}
-
-}  // namespace
 
 TEST(ASN1, EveryDescriptionCompiles) {
   for (size_t i = 0; i < kASN1DescriptionCount; ++i) {

@@ -7,17 +7,10 @@
 #include "ASN1/Compiler.h"
 #include "Crypto/CipherFactory.h"
 #include "ErrorOf.h"
+#include "Hex.h"
 #include "OpenSSL.h"
 
 using namespace kelvorn;
-
-namespace {
-
-std::string Hex(const TBytes& bytes) {
-  return BytesToHex(bytes, ' ');
-}
-
-}  // namespace
 
 TEST(OId, KeepsValueAndNameTogether) {
   TKvOId oid("2.5.4.3");

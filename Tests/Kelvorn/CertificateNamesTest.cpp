@@ -3,16 +3,13 @@
 #include "ASN1/Compiler.h"
 #include "Certificates/GeneralNames.h"
 #include "ErrorOf.h"
+#include "Hex.h"
 #include "OpenSSL.h"
 #include "Support/MessageOf.h"
 
 using namespace kelvorn;
 
 namespace {
-
-std::string Hex(const TBytes& bytes) {
-  return BytesToHex(bytes, ' ');
-}
 
 TKvDistinguishedName Name(std::initializer_list<std::pair<const char*, const char*>> values,
                           TKvASN1DataType type = dtPrintableString) {

@@ -1,7 +1,6 @@
 #include "Crypto/Random.h"
 
 #include <gtest/gtest.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include <set>
@@ -10,6 +9,7 @@
 
 #include "Crypto/SeededRandom.h"
 #include "ErrorOf.h"
+#include "Support/Child.h"
 
 using namespace kelvorn;
 
@@ -26,19 +26,15 @@ TEST(Random, ForkedProcessesShareNothing) {
   TKvRandom::Random(16);
   int ends[2];
   ASSERT_EQ(pipe(ends), 0);
-  const pid_t child = fork();
-  if (child == 0) {
+  ASSERT_TRUE(SucceedsInChild([&] {
     const TBytes bytes = TKvRandom::Random(16);
-    _exit(write(ends[1], bytes.data(), bytes.size()) == 16 ? 0 : 1);
-  }
+    return write(ends[1], bytes.data(), bytes.size()) == 16;
+  }));
   TBytes childs(16);
   EXPECT_EQ(read(ends[0], childs.data(), childs.size()), 16);
   EXPECT_NE(childs, TKvRandom::Random(16));
   close(ends[0]);
   close(ends[1]);
-  int status = 0;
-  ASSERT_EQ(waitpid(child, &status, 0), child);
-  EXPECT_EQ(status, 0);
 }
 
 static TBytes Next(IKvRandom& random, size_t count = 77) {

@@ -1,13 +1,13 @@
 #include "Async/Timer.h"
 
 #include <gtest/gtest.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include <atomic>
 #include <chrono>
 #include <csignal>
 #include <future>
+#include "Support/Child.h"
 
 using namespace kelvorn;
 using namespace std::chrono_literals;
@@ -137,14 +137,9 @@ TEST(Timer, AForkedChildDropsItWithoutWaiting) {
     calls.Note();
   });
   calls.AwaitMore(1);
-  const pid_t child = fork();
-  if (child == 0) {
+  EXPECT_TRUE(SucceedsInChild([&] {
     timer->SetEnabled(false);
     timer.reset();
-    _exit(0);
-  }
-  int status = -1;
-  waitpid(child, &status, 0);
-  EXPECT_EQ(status, 0);
+  }));
   calls.AwaitMore(2);
 }

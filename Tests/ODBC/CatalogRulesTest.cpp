@@ -57,8 +57,9 @@ TEST_F(CatalogRules, RefusesBadArgumentsAndLeavesTheStatementAlone) {
   EXPECT_EQ(FailureOf([&] { catalog.ForeignKeys("rules", nullptr, "rules", nullptr); }), "HY009");
   EXPECT_EQ(FailureOf([&] { catalog.SpecialColumns(3, "rules", "t"); }), "HY097");
   EXPECT_EQ(FailureOf([&] { catalog.Columns("rules", "t", nullptr, "dbo"); }), "HYC00");
-  EXPECT_EQ(FailureOf([&] { catalog.Check(SQLProcedures(catalog.Handle(), Text("x"), -1, nullptr, 0, nullptr, 0)); }),
-            "HY090");
+  EXPECT_EQ(
+      FailureOf([&] { catalog.Check(SQLProcedures(catalog.Handle(), Chars("x"), -1, nullptr, 0, nullptr, 0)); }),
+      "HY090");
 
   catalog.Execute();
   EXPECT_EQ(FailureOf([&] { catalog.Tables(nullptr); }), "24000");

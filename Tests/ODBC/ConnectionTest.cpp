@@ -12,7 +12,7 @@ struct AConnection : testing::Test {
   SQLRETURN Connect(const std::string& keywords, SQLSMALLINT capacity = 1024) {
     const std::string settings = TestServer().Keywords() + keywords;
     SQLCHAR out[1024] = {};
-    const SQLRETURN result = SQLDriverConnect(Connection.Handle(), nullptr, Text(settings), SQL_NTS, out, capacity,
+    const SQLRETURN result = SQLDriverConnect(Connection.Handle(), nullptr, Chars(settings), SQL_NTS, out, capacity,
                                               nullptr, SQL_DRIVER_NOPROMPT);
     Output = reinterpret_cast<char*>(out);
     return result;
@@ -48,7 +48,7 @@ TEST_F(AConnection, TakesItsDefaultsFromAttributes) {
 
   set(SQL_ATTR_LOGIN_TIMEOUT, 30);
   set(SQL_ATTR_ACCESS_MODE, SQL_MODE_READ_ONLY);
-  SQLSetConnectAttr(Connection.Handle(), SQL_ATTR_CURRENT_CATALOG, Text("test"), SQL_NTS);
+  SQLSetConnectAttr(Connection.Handle(), SQL_ATTR_CURRENT_CATALOG, Chars("test"), SQL_NTS);
   ASSERT_EQ(Connect("Compress=True"), SQL_SUCCESS);
   EXPECT_EQ(get(SQL_ATTR_CONNECTION_TIMEOUT), 30u);
   EXPECT_EQ(get(SQL_ATTR_ACCESS_MODE), SQL_MODE_READ_ONLY);
@@ -84,12 +84,12 @@ TEST_F(AConnection, FollowsTheDatabaseOfTheSession) {
   ASSERT_EQ(Connect("Database=test"), SQL_SUCCESS);
   SQLHSTMT statement;
   SQLAllocHandle(SQL_HANDLE_STMT, Connection.Handle(), &statement);
-  ASSERT_EQ(SQLExecDirect(statement, Text("USE mysql"), SQL_NTS), SQL_SUCCESS);
+  ASSERT_EQ(SQLExecDirect(statement, Chars("USE mysql"), SQL_NTS), SQL_SUCCESS);
   EXPECT_EQ(Catalog(), "mysql");
-  SQLExecDirect(statement, Text("DO 1; USE test"), SQL_NTS);
+  SQLExecDirect(statement, Chars("DO 1; USE test"), SQL_NTS);
   EXPECT_EQ(Catalog(), "test");
-  SQLExecDirect(statement, Text("/* again */ use test"), SQL_NTS);
-  SQLSetConnectAttr(Connection.Handle(), SQL_ATTR_CURRENT_CATALOG, Text("mysql"), SQL_NTS);
+  SQLExecDirect(statement, Chars("/* again */ use test"), SQL_NTS);
+  SQLSetConnectAttr(Connection.Handle(), SQL_ATTR_CURRENT_CATALOG, Chars("mysql"), SQL_NTS);
   EXPECT_EQ(Connection.Engine.SingleValue("SELECT DATABASE()"), "mysql");
 }
 
@@ -97,8 +97,8 @@ TEST_F(AConnection, HasNothingToRunAfterATextThatWasRefused) {
   ASSERT_EQ(Connect(""), SQL_SUCCESS);
   SQLHSTMT statement;
   SQLAllocHandle(SQL_HANDLE_STMT, Connection.Handle(), &statement);
-  ASSERT_EQ(SQLPrepare(statement, Text("SELECT 'the text before'"), SQL_NTS), SQL_SUCCESS);
-  ASSERT_EQ(SQLPrepare(statement, Text("{d " + std::string(1000, '{')), SQL_NTS), SQL_ERROR);
+  ASSERT_EQ(SQLPrepare(statement, Chars("SELECT 'the text before'"), SQL_NTS), SQL_SUCCESS);
+  ASSERT_EQ(SQLPrepare(statement, Chars("{d " + std::string(1000, '{')), SQL_NTS), SQL_ERROR);
   SQLFreeStmt(statement, SQL_CLOSE);
   EXPECT_EQ(SQLExecute(statement), SQL_ERROR);
   EXPECT_EQ(TODBCObject::Find<TODBCStatement>(statement)->Diagnostics().MostSevere(), ssHY010);

@@ -9,14 +9,14 @@ namespace {
 struct Describe : THandles {
   void SetUp() override {
     const std::string settings = TestServer().Keywords() + "Database=test";
-    ASSERT_EQ(SQLDriverConnect(Connection.Handle(), nullptr, Text(settings), SQL_NTS, nullptr, 0, nullptr,
+    ASSERT_EQ(SQLDriverConnect(Connection.Handle(), nullptr, Chars(settings), SQL_NTS, nullptr, 0, nullptr,
                                SQL_DRIVER_NOPROMPT),
               SQL_SUCCESS)
         << Connection.Diagnostics().Get(1).value_or(TODBCError()).Msg;
   }
 
-  SQLRETURN Run(std::string_view sql) { return SQLExecDirect(Statement.Handle(), Text(sql), SQL_NTS); }
-  SQLRETURN Prepare(std::string_view sql) { return SQLPrepare(Statement.Handle(), Text(sql), SQL_NTS); }
+  SQLRETURN Run(std::string_view sql) { return SQLExecDirect(Statement.Handle(), Chars(sql), SQL_NTS); }
+  SQLRETURN Prepare(std::string_view sql) { return SQLPrepare(Statement.Handle(), Chars(sql), SQL_NTS); }
 
   SQLLEN Number(SQLUSMALLINT column, SQLUSMALLINT field) {
     SQLLEN value = -4711;
@@ -151,7 +151,7 @@ TEST_F(Describe, AnswersThroughTheDescriptorToo) {
   SQLSMALLINT type, subType, nullable;
   SQLLEN length;
   char name[10];
-  EXPECT_EQ(SQLGetDescRec(columns.Handle(), 2, Text(name), sizeof name, nullptr, &type, &subType, &length, nullptr,
+  EXPECT_EQ(SQLGetDescRec(columns.Handle(), 2, Chars(name), sizeof name, nullptr, &type, &subType, &length, nullptr,
                           nullptr, &nullable),
             SQL_SUCCESS);
   EXPECT_STREQ(name, "b");

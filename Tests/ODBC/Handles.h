@@ -1,9 +1,10 @@
-// Handles of the driver's own, without a driver manager between, and arguments for its functions.
+// Handles of the driver's own, without a driver manager between.
 #pragma once
 
 #include <gtest/gtest.h>
 
 #include "Handles/ODBC_Environment.h"
+#include "Support/Arguments.h"
 
 namespace odbc {
 
@@ -21,14 +22,5 @@ struct THandles : testing::Test {
   // The condition that the last call on the handle reported.
   static TSQLState StateOf(TODBCObject& object) { return object.Diagnostics().MostSevere(); }
 };
-
-// A number where ODBC expects a pointer.
-inline SQLPOINTER Number(SQLLEN value) {
-  return reinterpret_cast<SQLPOINTER>(value);
-}
-
-inline SQLCHAR* Text(std::string_view text) {
-  return reinterpret_cast<SQLCHAR*>(const_cast<char*>(text.data()));
-}
 
 }  // namespace odbc

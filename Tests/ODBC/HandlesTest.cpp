@@ -39,8 +39,8 @@ TEST_F(Handles, GiveTheirRecordsMostSevereFirstUntilTheNextCall) {
   const auto records = [this] {
     std::string all;
     char state[6], message[99];
-    for (SQLSMALLINT number = 1; SQLGetDiagRec(SQL_HANDLE_STMT, Statement.Handle(), number, Text({state, 6}), nullptr,
-                                               Text({message, 99}), sizeof message, nullptr) == SQL_SUCCESS;
+    for (SQLSMALLINT number = 1; SQLGetDiagRec(SQL_HANDLE_STMT, Statement.Handle(), number, Chars({state, 6}),
+                                               nullptr, Chars({message, 99}), sizeof message, nullptr) == SQL_SUCCESS;
          ++number)
       all.append(state).append(message) += '|';
     return all;

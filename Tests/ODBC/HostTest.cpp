@@ -1,10 +1,11 @@
 // What can befall the program that hosts the driver: no memory, a fork, a thread that is cancelled.
 #include <gtest/gtest.h>
 #include <pthread.h>
-#include <sys/wait.h>
 
 #include <cstdlib>
 
+#include "Support/Arguments.h"
+#include "Support/Child.h"
 #include "Support/Client.h"
 #include "Support/TestServer.h"
 
@@ -47,10 +48,6 @@ void operator delete[](void* memory, size_t) noexcept {
 }
 
 namespace {
-
-SQLCHAR* Chars(const char* text) {
-  return reinterpret_cast<SQLCHAR*>(const_cast<char*>(text));
-}
 
 // A program that takes every failure in its stride and goes on, and remembers what it was told has worked.
 struct TStubbornProgram {
@@ -143,15 +140,12 @@ TEST_F(TheHost, KeepsItsSessionFromAForkedChild) {
   client.Run("INSERT INTO host VALUES (1)");
   const TStatement cursor(client);
   cursor.Execute("SELECT REPEAT('x', 1000) FROM seq_1_to_500");
-  if (fork() == 0) {
+  EXPECT_TRUE(SucceedsInChild([&] {
     const bool isRefused = SQLFetch(cursor.Handle()) == SQL_ERROR && FailureOf([&] { client.Commit(); }) == "25S01";
     client.Rollback();
     SQLDisconnect(client.Handle());
-    _exit(isRefused ? 0 : 1);
-  }
-  int status;
-  wait(&status);
-  EXPECT_EQ(status, 0);
+    return isRefused;
+  }));
   EXPECT_EQ(cursor.Rows().size(), 500u);
   client.Commit();
   EXPECT_EQ(Other.Ask("SELECT a FROM host"), TTextRows{{"1"}});

@@ -1,6 +1,5 @@
 // Several threads at work. There is no driver manager here: it would not stand what this driver does.
 #include <gtest/gtest.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -10,6 +9,7 @@
 #include <thread>
 #include <vector>
 
+#include "Support/Child.h"
 #include "Support/Client.h"
 
 using namespace std::chrono_literals;
@@ -99,15 +99,11 @@ TEST(Processes, LeaveTheConnectionsOfTheirParentAlone) {
   auto statement = std::make_unique<TStatement>(*client);
   statement->Execute("SELECT REPEAT('x', 20000) FROM seq_1_to_1000");
   EXPECT_TRUE(statement->Fetch());
-  const pid_t child = fork();
-  if (child == 0) {
+  EXPECT_TRUE(SucceedsInChild([&] {
     statement.reset();
     client.reset();
-    _exit(TClient().Ask("SELECT 1") == TTextRows{{"1"}} ? 0 : 1);
-  }
-  int status = -1;
-  waitpid(child, &status, 0);
-  EXPECT_EQ(status, 0);
+    return TClient().Ask("SELECT 1") == TTextRows{{"1"}};
+  }));
   EXPECT_EQ(statement->Rows().size(), 999u);
 }
 

@@ -1,10 +1,10 @@
 #include <gtest/gtest.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include <future>
 #include <thread>
 
+#include "Support/Child.h"
 #include "Support/TcpPair.h"
 #include "Transport/IOHandler.h"
 
@@ -118,14 +118,7 @@ TEST_F(AsyncReceive, ACallbackMayCloseOrDestroyTheTransport) {
 
 TEST_F(AsyncReceive, AForkedChildLeavesTheConnectionAlone) {
   Begin();
-  const pid_t child = fork();
-  if (child == 0) {
-    Vio.Close();
-    _exit(0);
-  }
-  int status = -1;
-  waitpid(child, &status, 0);
-  EXPECT_EQ(status, 0);
+  EXPECT_TRUE(SucceedsInChild([&] { Vio.Close(); }));
   Put(Peer, "still there");
   Peer.Close();
   Closed.get_future().wait();

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "Support/MessageOf.h"
+
 using namespace rynx;
 using namespace std::string_literals;
 using kelvorn::AsBytes;
@@ -15,16 +17,6 @@ TZnEncryptor With(std::string_view password, TZnEncryptionAlgorithm algorithm = 
   encryptor.SetPassword(password);
   encryptor.SetEncryptionAlgorithm(algorithm);
   return encryptor;
-}
-
-template <class TError = kelvorn::Exception>
-std::string MessageOf(const auto& call) {
-  try {
-    call();
-  } catch (const TError& error) {
-    return error.Message();
-  }
-  return "none";
 }
 
 }  // namespace

@@ -1,8 +1,8 @@
 // The TLS transports against a server that shows any certificate and does what a test tells it to.
-#include <sys/wait.h>
 
 #include <future>
 
+#include "Support/Child.h"
 #include "TlsPeer.h"
 #include "Transport/VioTcpSSL.h"
 
@@ -318,11 +318,7 @@ TEST(Tls, OnlyTheProcessThatConnectedSaysGoodbye) {
     heardGoodbye.set_value(SSL_get_shutdown(client.Tls()) & SSL_RECEIVED_SHUTDOWN);
   })});
   const auto vio = Secure(server);
-  if (fork() == 0) {
-    vio->Close();
-    _exit(0);
-  }
-  wait(nullptr);
+  EXPECT_TRUE(SucceedsInChild([&] { vio->Close(); }));
   EXPECT_TRUE(Put(*vio, "ping"));
   EXPECT_EQ(Take(*vio, 4), "ping");
   vio->Close();

@@ -5,7 +5,7 @@
 
 #include <filesystem>
 
-#include "Connect.h"
+#include "Engine.h"
 #include "Engine/MyBackEnds.h"
 
 // The embedded server is never ended, and keeps what it has.
@@ -55,12 +55,7 @@ inline std::string EmbeddedParams() {
 }
 
 inline rynx::TMySQLSettings SettingsFor(TBackEnd backEnd) {
-  const TTestServer& server = TestServer();
-  rynx::TMySQLSettings settings;
-  settings.Server = server.Host;
-  settings.Port = server.Port;
-  settings.Username = server.User;
-  settings.Password = server.Password;
+  rynx::TMySQLSettings settings = ServerSettings();
   settings.Database = "test";
   settings.Direct = backEnd == beDirect;
   settings.Embedded = backEnd == beEmbedded;

@@ -1,14 +1,13 @@
 // The choice of a back end, and what is peculiar to those that run on a library.
 #include "BackEnds.h"
 
-#include <sys/wait.h>
-
 #include <csignal>
 #include <fstream>
 
 #include "Library/MySqlApiClient.h"
 #include "Protocol/MySqlParams.h"
 #include "Schema/MyRoutines.h"
+#include "Support/Child.h"
 #include "Support/MessageOf.h"
 
 using namespace rynx;
@@ -157,11 +156,7 @@ TEST(EmbeddedServer, RunsOnceInAProcess) {
   const auto isRefused = [&] {
     return MessageOf([&] { TMySQLConnection().Connect(settings); }).starts_with("Cannot run second Embedded server");
   };
-  const pid_t child = fork();
-  if (child == 0) _exit(!isRefused());
-  int status = -1;
-  waitpid(child, &status, 0);
-  EXPECT_EQ(status, 0);
+  EXPECT_TRUE(SucceedsInChild(isRefused));
   settings.EmbParams.push_back("--datadir=/elsewhere");
   EXPECT_TRUE(isRefused());
 }

@@ -5,17 +5,19 @@
 #include "Engine/MyCommand.h"
 #include "Support/MessageOf.h"
 
+// For the test server's own user, or for one without a password.
+inline rynx::TMySQLSettings ServerSettings(const std::string& user = TestServer().User) {
+  const TTestServer& server = TestServer();
+  rynx::TMySQLSettings settings;
+  settings.Server = server.Host;
+  settings.Port = server.Port;
+  settings.Username = user;
+  if (user == server.User) settings.Password = server.Password;
+  return settings;
+}
+
 struct TTestConnection : rynx::TMySQLConnection {
-  explicit TTestConnection(int connectionTimeout = 15) {
-    const TTestServer& server = TestServer();
-    rynx::TMySQLSettings settings;
-    settings.Server = server.Host;
-    settings.Port = server.Port;
-    settings.Username = server.User;
-    settings.Password = server.Password;
-    settings.ConnectionTimeout = connectionTimeout;
-    Connect(settings);
-  }
+  explicit TTestConnection(const rynx::TMySQLSettings& settings = ServerSettings()) { Connect(settings); }
 };
 
 // Works in a new, empty database.

@@ -112,12 +112,7 @@ TEST_F(MetaData, FindsARoutineInItsOwnDatabaseOrFails) {
   EXPECT_EQ(ErrorOf([&] { provider.GetMetaData("ProcedureParameters", {{"PROCEDURE_NAME", "meta.f"}}); }), 1305);
 
   connection.ExecuteSQL("CREATE OR REPLACE USER meta; GRANT EXECUTE ON meta.* TO meta");
-  TMySQLSettings settings;
-  settings.Server = TestServer().Host;
-  settings.Port = TestServer().Port;
-  settings.Username = "meta";
-  TMySQLConnection caller;
-  caller.Connect(settings);
+  TTestConnection caller(ServerSettings("meta"));
   EXPECT_EQ(MessageOf([&] { TMySQLMetaData(caller).GetMetaData("ProcedureParameters", function); }),
             "The user has no right to see the definition of `meta`.`f`");
   connection.ExecuteSQL("DROP USER meta");

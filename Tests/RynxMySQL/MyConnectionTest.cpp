@@ -25,8 +25,9 @@ TEST(MyConnection, WaitsForTheFirstStatementNoLongerThanAsked) {
 }
 
 TEST(MyConnection, AsksAgainForADatabaseThatItCouldNotLearn) {
-  TTestConnection connection(1);
+  TTestConnection connection;
   connection.ExecuteSQL("USE test");
+  connection.SetTimeout(1);
   auto other = std::async(std::launch::async, [&] { connection.Query("SELECT SLEEP(3)", 0); });
   EXPECT_EQ(other.wait_for(std::chrono::milliseconds(500)), std::future_status::timeout);
   EXPECT_THROW(connection.Database(), EMySqlException);

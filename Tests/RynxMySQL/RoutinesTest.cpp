@@ -89,12 +89,7 @@ TEST_F(Routines, ThatCannotBeSeenAreErrors) {
 
   Sql("CREATE PROCEDURE p(a INT) DO a; CREATE OR REPLACE USER only_executes; GRANT EXECUTE ON routines.* TO "
       "only_executes");
-  TMySQLSettings settings;
-  settings.Server = TestServer().Host;
-  settings.Port = TestServer().Port;
-  settings.Username = "only_executes";
-  TMySQLConnection limited;
-  limited.Connect(settings);
+  TTestConnection limited(ServerSettings("only_executes"));
   TMySQLCommand command(limited);
   EXPECT_EQ(MessageOf([&] { GetRoutineInfo(command, "routines.p", {}); }),
             "The user has no right to see the definition of `routines`.`p`");

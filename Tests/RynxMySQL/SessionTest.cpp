@@ -1,12 +1,12 @@
 // Statements and their answers on a real server, through every back end.
 #include <gtest/gtest.h>
-#include <sys/wait.h>
 
 #include <atomic>
 #include <chrono>
 #include <thread>
 
 #include "BackEnds.h"
+#include "Support/Child.h"
 #include "Support/Folder.h"
 #include "Support/MessageOf.h"
 #include "Support/Repeated.h"
@@ -216,15 +216,11 @@ TEST_P(Session, ReportsErrorsInWhatIsNotRead) {
 TEST_P(Session, IsLeftAloneByAForkedChild) {
   TMySQLAPI& connection = Connect();
   connection.Query("SET @kept = 'kept'", 0);
-  const pid_t child = fork();
-  if (child == 0) {
+  EXPECT_TRUE(SucceedsInChild([&] {
     const int error = ErrorOf([&] { connection.Query("SET @kept = 'changed'", 0); });
     connection.Close();
-    _exit(error != kGone);
-  }
-  int status = -1;
-  waitpid(child, &status, 0);
-  EXPECT_EQ(status, 0);
+    return error == kGone;
+  }));
   EXPECT_EQ(RowsOf(connection, "SELECT @kept"), "kept");
 }
 

@@ -1,12 +1,9 @@
 #include "Support/Client.h"
 
+#include "Support/Arguments.h"
 #include "Support/TestServer.h"
 
 namespace {
-
-SQLCHAR* Chars(const std::string& text) {
-  return reinterpret_cast<SQLCHAR*>(const_cast<char*>(text.c_str()));
-}
 
 struct TRecord {
   std::string State;

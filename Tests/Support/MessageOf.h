@@ -5,11 +5,11 @@
 #include "Base/Errors.h"
 
 // The message of the error that a call raises; empty when it raises none.
-template <class F>
+template <class TError = kelvorn::Exception, class F>
 std::string MessageOf(F&& call) {
   try {
     call();
-  } catch (const kelvorn::Exception& error) {
+  } catch (const TError& error) {
     return error.Message();
   }
   return {};

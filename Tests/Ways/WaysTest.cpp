@@ -2,7 +2,6 @@
 // descriptor and no thread behind.
 #include <gtest/gtest.h>
 #include <sys/socket.h>
-#include <sys/wait.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -13,6 +12,7 @@
 #include <random>
 #include <thread>
 
+#include "Support/Child.h"
 #include "Support/Client.h"
 #include "Support/TestServer.h"
 #include "Support/TestTunnel.h"
@@ -201,17 +201,14 @@ TEST_F(Ways, StayTheParentsWhenAForkedChildClosesThem) {
   OnEveryWay([&](const TWay& way) { readings[&way - All.data()] = std::make_unique<TReading>(way); });
   ASSERT_FALSE(HasFailure());
 
-  const pid_t child = fork();
-  if (child == 0) {
+  const auto closeAndConnect = [&] {
     readings.clear();
 #ifndef __SANITIZE_THREAD__  // it allows no new threads here
     OnEveryWay([](const TWay& way) { EXPECT_EQ(TClient(way.Keywords).Ask("SELECT 1"), kOne); });
 #endif
-    _exit(HasFailure());
-  }
-  int status = -1;
-  waitpid(child, &status, 0);
-  EXPECT_EQ(status, 0);
+    return !HasFailure();
+  };
+  EXPECT_TRUE(SucceedsInChild(closeAndConnect));
 
   OnEveryWay([&](const TWay& way) {
     const TReading& reading = *readings[&way - All.data()];
