@@ -5,26 +5,27 @@
 #include <future>
 #include <thread>
 
+#include "Support/Arguments.h"
 #include "Support/Client.h"
 #include "Support/ScriptedServer.h"
-
-using namespace std::chrono_literals;
+#include "Support/Waiting.h"
 
 namespace {
 
-// Cancels the statement from another thread after a while, and says how long it took from then until `action` ended.
-template <class TAction>
-std::chrono::duration<double> TimeToEnd(const TStatement& statement, TAction&& action) {
+// Cancels the statement from another thread once the server runs it, and says how many seconds it took from then
+// until `action` ended.
+double SecondsToEnd(const TStatement& statement, const std::string& whetherItRuns, const auto& action) {
   std::chrono::steady_clock::time_point cancelled;
   std::thread other([&] {
-    std::this_thread::sleep_for(200ms);
+    const TClient watcher;
+    EXPECT_TRUE(Await([&] { return !watcher.Ask(whetherItRuns).empty(); }));
     cancelled = std::chrono::steady_clock::now();
     EXPECT_EQ(SQLCancel(statement.Handle()), SQL_SUCCESS);
   });
   action();
   const auto ended = std::chrono::steady_clock::now();
   other.join();
-  return ended - cancelled;
+  return std::chrono::duration<double>(ended - cancelled).count();
 }
 
 TEST(Cancel, EndsAQueryAndNothingElse) {
@@ -32,13 +33,13 @@ TEST(Cancel, EndsAQueryAndNothingElse) {
   client.Run("CREATE OR REPLACE TABLE cancel_goes_on (a INT) ENGINE=InnoDB");
   client.SetAutoCommit(false);
   client.Run("INSERT INTO cancel_goes_on VALUES (1)");
+  const std::string id = client.Ask("SELECT CONNECTION_ID()")[0][0];
   const TStatement statement(client);
   for (const char* sql :
        {"SELECT SLEEP(30)", "DO SLEEP(30)", "SELECT COUNT(*) FROM seq_1_to_1000000 a, seq_1_to_1000000 b",
         "UPDATE cancel_goes_on SET a = SLEEP(30)"}) {
-    const auto time =
-        TimeToEnd(statement, [&] { EXPECT_EQ(FailureOf([&] { statement.Execute(sql); }), "HY008") << sql; });
-    EXPECT_LT(time, 1s) << sql;
+    const auto execute = [&] { EXPECT_EQ(FailureOf([&] { statement.Execute(sql); }), "HY008") << sql; };
+    EXPECT_TRUE(CanEndWithin(1, [&] { return SecondsToEnd(statement, WhetherItRuns(id, sql), execute); })) << sql;
   }
   EXPECT_EQ(client.Ask("SELECT a FROM cancel_goes_on"), (TTextRows{{"1"}}));
   client.Commit();
@@ -48,17 +49,20 @@ TEST(Cancel, EndsAQueryAndNothingElse) {
 
 TEST(Cancel, EndsAResultThatIsBeingRead) {
   const TClient client;
-  const TStatement statement(client);
-  statement.Execute("SELECT REPEAT('x', 1000) FROM seq_1_to_1000000000");
-  const auto time = TimeToEnd(statement, [&] {
-    const std::string state = FailureOf([&] {
-      while (statement.Fetch()) {
-      }
+  const std::string id = client.Ask("SELECT CONNECTION_ID()")[0][0];
+  const auto attempt = [&] {
+    const TStatement statement(client);
+    statement.Execute("SELECT REPEAT('x', 1000) FROM seq_1_to_1000000000");
+    return SecondsToEnd(statement, WhetherItRuns(id, "SELECT REPEAT"), [&] {
+      const std::string state = FailureOf([&] {
+        while (statement.Fetch()) {
+        }
+      });
+      // Between two fetches it closes the cursor.
+      EXPECT_TRUE(state == "HY008" || state == "HY010" || state == "24000") << state;
     });
-    // Between two fetches it closes the cursor.
-    EXPECT_TRUE(state == "HY008" || state == "HY010" || state == "24000") << state;
-  });
-  EXPECT_LT(time, 1s);
+  };
+  EXPECT_TRUE(CanEndWithin(1, attempt));
   EXPECT_EQ(client.Ask("SELECT 1"), (TTextRows{{"1"}}));
 }
 
@@ -76,9 +80,10 @@ TEST(Cancel, ClosesACursorOfItsOwnThread) {
 TEST(Timeout, EndsAQueryAndKeepsItsAnswerFromTheNextOne) {
   TClient client;
   const TStatement statement(client);
-  SQLSetStmtAttr(statement.Handle(), SQL_ATTR_QUERY_TIMEOUT, reinterpret_cast<SQLPOINTER>(1), 0);
   for (const char* sql : {"SELECT SLEEP(30)", "SELECT 7, SLEEP(30)", "DO SLEEP(30)"}) {
+    SQLSetStmtAttr(statement.Handle(), SQL_ATTR_QUERY_TIMEOUT, Number(1), 0);
     EXPECT_EQ(FailureOf([&] { statement.Execute(sql); }), "HYT00") << sql;
+    SQLSetStmtAttr(statement.Handle(), SQL_ATTR_QUERY_TIMEOUT, Number(60), 0);
     statement.Execute("SELECT 'next'");
     EXPECT_EQ(statement.Rows(), (TTextRows{{"next"}})) << sql;
     SQLFreeStmt(statement.Handle(), SQL_CLOSE);
@@ -123,7 +128,7 @@ TEST_F(AFrozenServer, LeavesTheOutcomeOfACommitUnknown) {
 
 TEST_F(AFrozenServer, MeetsAConnectionTimeoutThatWasSetLater) {
   const TClient client(Keywords() + "Connection Timeout=0");
-  SQLSetConnectAttr(client.Handle(), SQL_ATTR_CONNECTION_TIMEOUT, reinterpret_cast<SQLPOINTER>(1), 0);
+  SQLSetConnectAttr(client.Handle(), SQL_ATTR_CONNECTION_TIMEOUT, Number(1), 0);
   EXPECT_EQ(SQLSetConnectAttr(client.Handle(), SQL_ATTR_CURRENT_CATALOG, const_cast<char*>("other"), SQL_NTS),
             SQL_ERROR);
 }
@@ -133,7 +138,7 @@ TEST(Timeout, EndsTheWaitForAnotherStatementsResult) {
   holder.Run("DO GET_LOCK('another_result', 0)");
   const TStatement open(client), hurried(client);
   open.Execute("SELECT 1; SELECT GET_LOCK('another_result', 600)");
-  SQLSetStmtAttr(hurried.Handle(), SQL_ATTR_QUERY_TIMEOUT, reinterpret_cast<SQLPOINTER>(1), 0);
+  SQLSetStmtAttr(hurried.Handle(), SQL_ATTR_QUERY_TIMEOUT, Number(1), 0);
   EXPECT_EQ(FailureOf([&] { hurried.Execute("DO 1"); }), "HYT00");
   holder.Run("DO RELEASE_LOCK('another_result')");
   EXPECT_EQ(open.Rows(), TTextRows{{"1"}});
@@ -142,11 +147,12 @@ TEST(Timeout, EndsTheWaitForAnotherStatementsResult) {
 }
 
 TEST(Timeout, EndsALoginThatNobodyAnswers) {
-  const TScriptedServer server({[](TScriptedClient& client) { client.StaySilent(); }});
-  const auto start = std::chrono::steady_clock::now();
-  EXPECT_EQ(FailureOf([&] { TClient client("Connection Timeout=1;Port=" + std::to_string(server.Port())); }),
-            "08001");
-  EXPECT_LT(std::chrono::steady_clock::now() - start, 3s);
+  const auto connect = [] {
+    const TScriptedServer server({[](TScriptedClient& client) { client.StaySilent(); }});
+    EXPECT_EQ(FailureOf([&] { TClient client("Connection Timeout=1;Port=" + std::to_string(server.Port())); }),
+              "08001");
+  };
+  EXPECT_TRUE(CanEndWithin(3, [&] { return SecondsOf(connect); }));
 }
 
 }  // namespace

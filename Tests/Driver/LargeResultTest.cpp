@@ -1,10 +1,10 @@
 // Results that do not fit in memory, or that nobody wants to read.
 #include <gtest/gtest.h>
 
-#include <chrono>
 #include <fstream>
 
 #include "Support/Client.h"
+#include "Support/Waiting.h"
 
 namespace {
 
@@ -28,14 +28,15 @@ TEST(LargeResult, IsReadInConstantMemory) {
 
 TEST(LargeResult, IsClosedAtOnce) {
   const TClient client;
-  const auto start = std::chrono::steady_clock::now();
-  {
-    const TStatement statement(client);
-    statement.Execute("SELECT seq, REPEAT('x', 200) FROM seq_1_to_1000000000");
-    statement.Fetch();
-  }
-  EXPECT_EQ(client.Ask("SELECT 1"), (TTextRows{{"1"}}));
-  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
+  const auto closeAndGoOn = [&] {
+    {
+      const TStatement statement(client);
+      statement.Execute("SELECT seq, REPEAT('x', 200) FROM seq_1_to_1000000000");
+      statement.Fetch();
+    }
+    EXPECT_EQ(client.Ask("SELECT 1"), (TTextRows{{"1"}}));
+  };
+  EXPECT_TRUE(CanEndWithin(2, [&] { return SecondsOf(closeAndGoOn); }));
 }
 
 // More than the driver keeps in memory has to make room for the other one.

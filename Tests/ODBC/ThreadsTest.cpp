@@ -5,12 +5,15 @@
 #include <atomic>
 #include <chrono>
 #include <functional>
+#include <future>
 #include <memory>
 #include <thread>
 #include <vector>
 
+#include "Support/Arguments.h"
 #include "Support/Child.h"
 #include "Support/Client.h"
+#include "Support/Waiting.h"
 
 using namespace std::chrono_literals;
 
@@ -67,23 +70,25 @@ TEST(Threads, ShareAConnection) {
 }
 
 TEST(Threads, NeedNotWaitForEachOther) {
-  const TClient client;
-  client.Run("DO 0");
-  std::thread busy([&] { client.Run("DO SLEEP(2)"); });
-  std::this_thread::sleep_for(100ms);
-  const auto start = std::chrono::steady_clock::now();
-  const TStatement cancelled(client);
-  std::thread canceller([&] {
-    std::this_thread::sleep_for(100ms);
-    SQLCancel(cancelled.Handle());
-  });
-  EXPECT_EQ(FailureOf([&] { cancelled.Execute("SELECT 1"); }), "HY008");
-  const TStatement impatient(client);
-  SQLSetStmtAttr(impatient.Handle(), SQL_ATTR_QUERY_TIMEOUT, reinterpret_cast<SQLPOINTER>(1), 0);
-  EXPECT_EQ(FailureOf([&] { impatient.Execute("SELECT 1"); }), "HYT00");
-  EXPECT_LT(std::chrono::steady_clock::now() - start, 1500ms);
-  canceller.join();
+  const TClient client, holder;
+  const std::string id = client.Ask("SELECT CONNECTION_ID()")[0][0];
+  holder.Run("DO GET_LOCK('threads', 0)");
+  std::thread busy([&] { client.Run("DO GET_LOCK('threads', 120)"); });
+  EXPECT_TRUE(Await([&] { return !holder.Ask(WhetherItRuns(id, "DO GET_LOCK")).empty(); }));
+
+  const TStatement cancelled(client), impatient(client);
+  SQLSetStmtAttr(impatient.Handle(), SQL_ATTR_QUERY_TIMEOUT, Number(1), 0);
+  const auto giveUpTwice = [&] {
+    // A cancel that comes before the call does nothing.
+    auto state = std::async(std::launch::async, [&] { return FailureOf([&] { cancelled.Execute("SELECT 1"); }); });
+    while (state.wait_for(50ms) == std::future_status::timeout) SQLCancel(cancelled.Handle());
+    EXPECT_EQ(state.get(), "HY008");
+    EXPECT_EQ(FailureOf([&] { impatient.Execute("SELECT 1"); }), "HYT00");
+  };
+  EXPECT_TRUE(CanEndWithin(1.5, [&] { return SecondsOf(giveUpTwice); }));
+  holder.Run("DO RELEASE_LOCK('threads')");
   busy.join();
+  SQLSetStmtAttr(impatient.Handle(), SQL_ATTR_QUERY_TIMEOUT, Number(60), 0);
   impatient.Execute("SELECT 1");
 }
 

@@ -90,6 +90,7 @@ TEST(VioTcp, ReadGoesOnAfterATimeout) {
   TZnVioTcp vio("127.0.0.1", server.Port());
   vio.SetReceiveTimeout(1);
   vio.Connect();
+  EXPECT_TRUE(vio.WaitForData(-1));
   EXPECT_EQ(Take(vio, 4), "ab");
   EXPECT_TRUE(vio.TimedOut());
   EXPECT_EQ(vio.LastErrorCode(), ETIMEDOUT);

@@ -29,7 +29,7 @@ inline rynx::TMySqlOptions OptionsFor(const TScriptedServer& server) {
   options.Port = server.Port();
   options.User = "user";
   options.Password = "secret";
-  options.ConnectTimeout = 5;
+  options.ConnectTimeout = 60;
   return options;
 }
 

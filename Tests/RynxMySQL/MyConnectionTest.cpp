@@ -6,8 +6,31 @@
 #include <future>
 
 #include "Engine.h"
+#include "Support/Waiting.h"
 
 using namespace rynx;
+
+namespace {
+
+// While it lives, another thread's statement keeps the connection busy.
+class TBusy {
+ public:
+  explicit TBusy(TMySQLConnection& connection) {
+    holder_.ExecuteSQL("DO GET_LOCK('my_connection', 120)");
+    thread_ = std::jthread([&] { connection.Query("DO GET_LOCK('my_connection', 120)", 0); });
+    EXPECT_TRUE(Await([this] {
+      return holder_.SingleValue(
+                 "SELECT COUNT(*) FROM information_schema.processlist WHERE state = 'User lock' AND "
+                 "info LIKE '%my_connection%'") == "1";
+    }));
+  }
+
+ private:
+  std::jthread thread_;
+  TTestConnection holder_;  // ends first, and its lock with it
+};
+
+}  // namespace
 
 TEST(MyConnection, SetsUpTheSessionThoughTheFirstStatementIsGivenUp) {
   TTestConnection connection;
@@ -19,8 +42,7 @@ TEST(MyConnection, SetsUpTheSessionThoughTheFirstStatementIsGivenUp) {
 
 TEST(MyConnection, WaitsForTheFirstStatementNoLongerThanAsked) {
   TTestConnection connection;
-  const auto first = std::async(std::launch::async, [&] { connection.Query("SELECT SLEEP(4)", 0); });
-  EXPECT_EQ(first.wait_for(std::chrono::seconds(1)), std::future_status::timeout);
+  const TBusy first(connection);
   EXPECT_TRUE(TimesOut([&] { connection.Query("SELECT 1", 1); }));
 }
 
@@ -28,10 +50,11 @@ TEST(MyConnection, AsksAgainForADatabaseThatItCouldNotLearn) {
   TTestConnection connection;
   connection.ExecuteSQL("USE test");
   connection.SetTimeout(1);
-  auto other = std::async(std::launch::async, [&] { connection.Query("SELECT SLEEP(3)", 0); });
-  EXPECT_EQ(other.wait_for(std::chrono::milliseconds(500)), std::future_status::timeout);
-  EXPECT_THROW(connection.Database(), EMySqlException);
-  other.get();
+  {
+    const TBusy other(connection);
+    EXPECT_THROW(connection.Database(), EMySqlException);
+  }
+  connection.SetTimeout(60);
   EXPECT_EQ(connection.Database(), "test");
 }
 

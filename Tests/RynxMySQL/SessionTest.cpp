@@ -2,7 +2,6 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
-#include <chrono>
 #include <thread>
 
 #include "BackEnds.h"
@@ -10,6 +9,7 @@
 #include "Support/Folder.h"
 #include "Support/MessageOf.h"
 #include "Support/Repeated.h"
+#include "Support/Waiting.h"
 
 using namespace rynx;
 
@@ -21,12 +21,6 @@ constexpr int kLost = 2013;
 // Endless for our purposes: a server sends it for minutes.
 constexpr auto kHugeResult = "SELECT a.seq, REPEAT('x', 100) FROM seq_1_to_100000 a, seq_1_to_100000 b";
 constexpr auto kHasAllRows = "The embedded server has all rows before it hands out the first";
-
-double SecondsOf(const std::function<void()>& step) {
-  const auto start = std::chrono::steady_clock::now();
-  step();
-  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-}
 
 }  // namespace
 

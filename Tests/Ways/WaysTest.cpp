@@ -16,8 +16,7 @@
 #include "Support/Client.h"
 #include "Support/TestServer.h"
 #include "Support/TestTunnel.h"
-
-using namespace std::chrono_literals;
+#include "Support/Waiting.h"
 
 namespace {
 
@@ -55,15 +54,6 @@ std::vector<int> NumbersIn(const char* folder) {
   for (const auto& entry : std::filesystem::directory_iterator(folder))
     numbers.push_back(std::stoi(entry.path().filename()));
   return numbers;
-}
-
-bool Await(const std::function<bool()>& condition) {
-  const auto end = std::chrono::steady_clock::now() + 60s;
-  while (!condition()) {
-    if (std::chrono::steady_clock::now() > end) return false;
-    std::this_thread::sleep_for(10ms);
-  }
-  return true;
 }
 
 std::string IdOf(const TClient& client) {

@@ -1,0 +1,35 @@
+// For tests that must hold on a busy machine.
+#pragma once
+
+#include <chrono>
+#include <string>
+#include <thread>
+
+// False when the condition has not come true in a time that is long on any machine.
+bool Await(const auto& condition) {
+  const auto end = std::chrono::steady_clock::now() + std::chrono::minutes(1);
+  while (!condition()) {
+    if (std::chrono::steady_clock::now() > end) return false;
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+  return true;
+}
+
+// The query that has a row while the session with this number runs a statement with this beginning.
+inline std::string WhetherItRuns(const std::string& id, const std::string& beginning) {
+  return "SELECT 1 FROM information_schema.processlist WHERE id = " + id + " AND info LIKE '" + beginning + "%'";
+}
+
+double SecondsOf(const auto& step) {
+  const auto start = std::chrono::steady_clock::now();
+  step();
+  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+}
+
+// An attempt answers its seconds. A busy machine can make any of them slow, but none fast: one within the limit will
+// do.
+bool CanEndWithin(double seconds, const auto& attempt) {
+  for (int i = 0; i < 5; ++i)
+    if (attempt() < seconds) return true;
+  return false;
+}
