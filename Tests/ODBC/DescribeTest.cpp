@@ -187,7 +187,7 @@ TEST_F(Describe, TakesParametersOfUnknownTypeForTexts) {
   SQLDescribeParam(Statement.Handle(), 4, nullptr, nullptr, nullptr, nullptr);
   EXPECT_EQ(StateOf(Statement), ss07009);
 
-  SQLSetDescField(Statement.IPD().Handle(), 0, SQL_DESC_COUNT, odbc::Number(1), 0);
+  SQLSetDescField(Statement.IPD().Handle(), 0, SQL_DESC_COUNT, ::Number(1), 0);
   SQLSMALLINT type = 0;
   SQLDescribeParam(Statement.Handle(), 3, &type, nullptr, nullptr, nullptr);
   EXPECT_EQ(type, SQL_WVARCHAR) << "forgotten with its record";

@@ -105,7 +105,7 @@ TEST(ServerCertificate, HasTheSubjectThatIsAskedFor) {
 TEST(ServerCertificate, MayBeRevokedByAListInTheStorage) {
   const std::string authority =
       "ca -cert " + Pem("ca") + " -keyfile " + Pki() / "ca.key" + " -config " +
-      Pki().Write("ca.conf", AsBytes("[ca]\ndefault_ca=ca\ndefault_md=sha256\ndatabase=" + Pki().Write("index", {})));
+      Pki().Write("ca.conf", AsBytes("[ca]\ndefault_ca=ca\ndefault_md=sha256\ndatabase=" + Pki().Write("index", "")));
   OpenSSL(authority + " -revoke " + Pem("middle"));
   const TBytes list = OpenSSL("crl -outform DER", OpenSSL(authority + " -gencrl -crldays 1"));
   for (const auto& [shown, outcome] : {std::pair("good", "hello"), {"below", ErrorText(seCertificateIsRevoked)}}) {
