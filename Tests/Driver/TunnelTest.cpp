@@ -1,11 +1,10 @@
 // Through the HTTP tunnel: the manners of web servers, and what a user is told when there is no way.
 #include <gtest/gtest.h>
 
-#include <thread>
-
 #include "Support/Client.h"
 #include "Support/TestServer.h"
 #include "Support/TestTunnel.h"
+#include "Support/Waiting.h"
 
 namespace {
 
@@ -36,14 +35,12 @@ TEST(Tunnel, OutlastsTheScriptsPatience) {
 }
 
 TEST(Tunnel, IsKnownToBeDeadOnceItsKeepAliveHasFailed) {
-  using namespace std::chrono;
   const TClient client(Through("impatient/deaf"));
-  SQLUINTEGER isDead = SQL_CD_FALSE;
-  for (const auto end = steady_clock::now() + 30s; isDead == SQL_CD_FALSE && steady_clock::now() < end;) {
-    std::this_thread::sleep_for(20ms);
-    ASSERT_EQ(SQLGetConnectAttr(client.Handle(), SQL_ATTR_CONNECTION_DEAD, &isDead, 0, nullptr), SQL_SUCCESS);
-  }
-  EXPECT_EQ(isDead, SQL_CD_TRUE);
+  EXPECT_TRUE(Await([&] {
+    SQLUINTEGER isDead = SQL_CD_FALSE;
+    EXPECT_EQ(SQLGetConnectAttr(client.Handle(), SQL_ATTR_CONNECTION_DEAD, &isDead, 0, nullptr), SQL_SUCCESS);
+    return isDead == SQL_CD_TRUE;
+  }));
 }
 
 TEST(Tunnel, SaysWhyThereIsNoWay) {

@@ -8,7 +8,7 @@
 using namespace rynx;
 
 TEST(Vio, SmallReadsShareOneSystemCall) {
-  TPieces vio({"head" + std::string(96, 'b')});
+  TPieces vio({"head" + std::string(96, 'b'), ""});
   EXPECT_EQ(Take(vio, 4), "head");
   EXPECT_TRUE(vio.WaitForData(0)) << "what was read ahead counts as data";
   EXPECT_EQ(Take(vio, 96), std::string(96, 'b'));
