@@ -1,7 +1,7 @@
 // The engine's loader, with the driver's parameter arrays as its yardstick: the same rows, in one transaction.
 #include "Compare.h"
 #include "Engine/MyLoader.h"
-#include "Support/TestServer.h"
+#include "Support/ServerSettings.h"
 
 namespace {
 
@@ -9,12 +9,7 @@ constexpr int kRows = 200'000;
 constexpr int kDifferentRows = 1000;
 
 void Load() {
-  const TTestServer& server = TestServer();
-  rynx::TMySQLSettings settings;
-  settings.Server = server.Host;
-  settings.Port = server.Port;
-  settings.Username = server.User;
-  settings.Password = server.Password;
+  rynx::TMySQLSettings settings = ServerSettings();
   settings.Database = "test";
   rynx::TMySQLConnection connection;
   connection.Connect(settings);

@@ -4,17 +4,7 @@
 #include "Connect.h"
 #include "Engine/MyCommand.h"
 #include "Support/MessageOf.h"
-
-// For the test server's own user, or for one without a password.
-inline rynx::TMySQLSettings ServerSettings(const std::string& user = TestServer().User) {
-  const TTestServer& server = TestServer();
-  rynx::TMySQLSettings settings;
-  settings.Server = server.Host;
-  settings.Port = server.Port;
-  settings.Username = user;
-  if (user == server.User) settings.Password = server.Password;
-  return settings;
-}
+#include "Support/ServerSettings.h"
 
 struct TTestConnection : rynx::TMySQLConnection {
   explicit TTestConnection(const rynx::TMySQLSettings& settings = ServerSettings()) { Connect(settings); }
