@@ -85,7 +85,7 @@ TEST(Collection, IsReadAndWrittenAsOneText) {
   ciphers.Add({"c"});
   ciphers.SetItem(1, {"B"});
   ciphers.Delete(0);
-  EXPECT_THROW(ciphers.Delete(2), std::out_of_range);
+  EXPECT_THROW(ciphers.Delete(2), EArgumentOutOfRangeException);
   copy.Assign(ciphers);
   ciphers.Clear();
   EXPECT_EQ(seen, (TTexts{"a,b", "a,b,c", "a,B,c", "B,c", ""}));

@@ -26,9 +26,9 @@ TEST(KeyValueList, KeepsOrderAndRepeatedKeys) {
   list.Remove("missing");
   list.Delete(2);
   EXPECT_EQ(TextOf(list), "b=5 B=3=4 c=6");
-  EXPECT_THROW(list.GetKey(3), std::out_of_range);
-  EXPECT_THROW(list.Delete(3), std::out_of_range);
-  EXPECT_THROW(list.Insert(4, "d", ""), std::out_of_range);
+  EXPECT_THROW(list.GetKey(3), EArgumentOutOfRangeException);
+  EXPECT_THROW(list.Delete(3), EArgumentOutOfRangeException);
+  EXPECT_THROW(list.Insert(4, "d", ""), EArgumentOutOfRangeException);
 }
 
 TEST(KeyValueList, SortedIsADictionary) {

@@ -143,7 +143,7 @@ TEST(ServerTypes, ComeAndGo) {
   types.Delete(0);
   EXPECT_EQ(types.GetTypeInfo(0).DBType, dbTinyint);
   EXPECT_THROW(rules.AddRule({dbBit, dtBool}), EInvalidDBTypeMapping);
-  EXPECT_THROW(types.Delete(34), std::out_of_range);
+  EXPECT_THROW(types.Delete(34), kelvorn::EArgumentOutOfRangeException);
 
   // Columns keep their types whatever rules may name.
   types.Clear();

@@ -2,10 +2,10 @@
 #pragma once
 
 #include <functional>
-#include <stdexcept>
 #include <utility>
 #include <vector>
 
+#include "Base/ListIndex.h"
 #include "Base/Text.h"
 
 namespace kelvorn {
@@ -17,17 +17,17 @@ concept TKvCollectionItem = requires(T item, std::string_view text) {
   item.SetAsString(text);
 };
 
-// An index that is none throws std::out_of_range.
+// An index that is none throws EArgumentOutOfRangeException.
 template <TKvCollectionItem TItem>
 class TKvCollection {
  public:
   size_t Count() const { return items_.size(); }
   auto begin() const { return items_.begin(); }
   auto end() const { return items_.end(); }
-  const TItem& GetItem(size_t index) const { return items_.at(index); }
+  const TItem& GetItem(size_t index) const { return ItemAt(items_, index); }
 
   void SetItem(size_t index, TItem item) {
-    items_.at(index) = std::move(item);
+    ItemAt(items_, index) = std::move(item);
     Update();
   }
   void Add(TItem item) {
@@ -35,8 +35,7 @@ class TKvCollection {
     Update();
   }
   void Delete(size_t index) {
-    if (index >= Count()) throw std::out_of_range("List index out of bounds");
-    items_.erase(begin() + index);
+    EraseAt(items_, index);
     Update();
   }
   void Clear() { SetItems({}); }

@@ -75,6 +75,7 @@ struct EArgumentOutOfRangeException : ArgumentException {
 };
 struct EConvertError : Exception {
   using Exception::Exception;
+  EConvertError() : Exception("Cannot convert type") {}
 };
 struct InvalidDataException : Exception {
   using Exception::Exception;

@@ -5,17 +5,17 @@
 #include <functional>
 #include <optional>
 #include <span>
-#include <stdexcept>
 #include <vector>
 
 #include "Base/Errors.h"
+#include "Base/ListIndex.h"
 #include "Base/Text.h"
 
 namespace kelvorn {
 
 // Keys are compared without regard to the case of ASCII letters. They may repeat, and a lookup finds the first. Once
 // sorted, the list is a dictionary: Add keeps the order and refuses a key that is there. An index that is none throws
-// std::out_of_range.
+// EArgumentOutOfRangeException.
 template <class TValue>
 class TKeyValueList {
  public:
@@ -41,8 +41,8 @@ class TKeyValueList {
   size_t Count() const { return items_.size(); }
   auto begin() const { return items_.begin(); }
   auto end() const { return items_.end(); }
-  const std::string& GetKey(size_t index) const { return items_.at(index).Key; }
-  const TValue& GetValue(size_t index) const { return items_.at(index).Value; }
+  const std::string& GetKey(size_t index) const { return ItemAt(items_, index).Key; }
+  const TValue& GetValue(size_t index) const { return ItemAt(items_, index).Value; }
 
   std::optional<size_t> IndexOf(std::string_view key) const {
     const auto hasKey = [&](const TItem& item) { return EqualsNoCase(item.Key, key); };
@@ -69,7 +69,7 @@ class TKeyValueList {
   }
   // A sorted list whose order this breaks is an unsorted one afterwards, so that every key is still found.
   void Insert(size_t index, std::string_view key, TValue value) {
-    if (index > Count()) throw std::out_of_range("List index out of bounds");
+    if (index > Count()) ThrowListIndexError(index);
     BeforeInsert(key, value);
     isSorted_ = isSorted_ && PlaceOf(key) == begin() + index;
     items_.insert(begin() + index, {std::string(key), std::move(value)});
@@ -92,7 +92,7 @@ class TKeyValueList {
   }
 
   void SetValue(size_t index, TValue value) {
-    items_.at(index).Value = std::move(value);
+    ItemAt(items_, index).Value = std::move(value);
     Changed();
   }
   // A new key goes to the end.
@@ -102,7 +102,7 @@ class TKeyValueList {
   }
 
   void Delete(size_t index) {
-    if (index >= Count()) throw std::out_of_range("List index out of bounds");
+    if (index >= Count()) ThrowListIndexError(index);
     items_.erase(begin() + index);
     ItemsMoved();
   }

@@ -6,7 +6,7 @@
 namespace kelvorn {
 
 [[noreturn]] inline void ThrowListIndexError(int64_t index) {
-  throw Exception(Format("List index out of bounds (%d)", index));
+  throw EArgumentOutOfRangeException(Format("List index out of bounds (%d)", index));
 }
 
 template <class TList>

@@ -1,8 +1,8 @@
 #include "Convert/DBTypeInfos.h"
 
 #include <algorithm>
-#include <stdexcept>
 
+#include "Base/ListIndex.h"
 #include "Base/Text.h"
 
 namespace rynx {
@@ -16,7 +16,7 @@ void TDBTypeInfos::Delete(size_t index) {
 }
 
 const TDBTypeInfo& TDBTypeInfos::GetTypeInfo(size_t index) const {
-  if (index >= GetCount()) throw std::out_of_range("List index out of bounds");
+  if (index >= GetCount()) kelvorn::ThrowListIndexError(index);
   return infos_[index];
 }
 

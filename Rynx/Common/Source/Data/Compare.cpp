@@ -204,7 +204,7 @@ TOrder CompareValues(TDataType keyType, const TWireValue& key, TDataType type, c
   const TValueKind kindA = KindOf(keyType), kindB = KindOf(type);
   const auto either = [=](TValueKind kind) { return kindA == kind || kindB == kind; };
 
-  if (either(vkNone)) throw kelvorn::EConvertError("Cannot convert type");
+  if (either(vkNone)) throw kelvorn::EConvertError();
   if (keyType == type && a == b) return TOrder::equivalent;
   if (either(vkVariant)) return CompareVariants(TTypedValue::Of(keyType, a), TTypedValue::Of(type, b), options);
   if (keyType == dtBytes || type == dtBytes) return ComparePadded(a, b, options);

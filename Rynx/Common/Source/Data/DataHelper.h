@@ -2,6 +2,7 @@
 #pragma once
 
 #include "Base/Errors.h"
+#include "Base/ListIndex.h"
 #include "Base/Text.h"
 #include "Data/MemData.h"
 
@@ -24,8 +25,7 @@ class TDataHelper {
 
  private:
   size_t IndexOf(size_t fieldNo) const {
-    if (fieldNo < 1 || fieldNo > buffer_.Layout().Fields.size())
-      throw kelvorn::Exception(kelvorn::Format("List index out of bounds (%d)", fieldNo));
+    if (fieldNo < 1 || fieldNo > buffer_.Layout().Fields.size()) kelvorn::ThrowListIndexError(fieldNo);
     return fieldNo - 1;
   }
 

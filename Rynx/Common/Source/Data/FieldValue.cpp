@@ -101,7 +101,7 @@ Variant Read(TDataType type, std::string_view text) {
 // ---- Writing
 
 [[noreturn]] void RefuseType() {
-  throw EConvertError("Cannot convert type");
+  throw EConvertError();
 }
 
 [[noreturn]] void Refuse(TConvertStatus status, const Variant& value) {

@@ -15,7 +15,7 @@ namespace {
 // Of any number of hours, and perhaps negative: -1:02:03.500
 std::string SpanText(TDateTime span) {
   constexpr double kMostDays = 1e6;
-  if (!(std::abs(span.Days) < kMostDays)) throw kelvorn::EConvertError("Cannot convert type");
+  if (!(std::abs(span.Days) < kMostDays)) throw kelvorn::EConvertError();
   const int64_t msecs = std::llround(std::abs(span.Days) * kMSecsPerDay), seconds = msecs / 1000;
   const char* const sign = span.Days < 0 && msecs > 0 ? "-" : "";
   const std::string whole = kelvorn::Format("%s%d:%.2d:%.2d", sign, seconds / 3600, seconds / 60 % 60, seconds % 60);
@@ -43,7 +43,7 @@ struct TParamDesc::TSetter {
   void operator()(int64_t number) const { Param.value_ = number; }
   void operator()(uint64_t number) const { Param.value_ = number; }
   void operator()(double number) const {
-    if (!std::isfinite(number)) throw kelvorn::EConvertError("Cannot convert type");
+    if (!std::isfinite(number)) throw kelvorn::EConvertError();
     Param.value_ = number;
   }
   void operator()(TCurrency) const { Keep<TDecimalValue>(AsTypedValue(Value).second); }
@@ -57,7 +57,7 @@ struct TParamDesc::TSetter {
   void operator()(TDateTime moment) const {
     if (Kind() == vkTime) return Keep<TTextValue>(SpanText(moment));
     const auto parts = Value.ToSQLTimeStamp();
-    if (!parts) throw kelvorn::EConvertError("Cannot convert type");
+    if (!parts) throw kelvorn::EConvertError();
     (*this)(*parts);
   }
 
@@ -76,7 +76,7 @@ struct TParamDesc::TSetter {
   void operator()(const std::shared_ptr<TBlob>& blob) const {
     blob && !blob->IsNull() ? (*this)(blob->AsString()) : Param.Clear();
   }
-  void operator()(const std::vector<Variant>&) const { throw kelvorn::EConvertError("Cannot convert type"); }
+  void operator()(const std::vector<Variant>&) const { throw kelvorn::EConvertError(); }
 
   TValueKind Kind() const { return KindOf(Param.dataType_); }
   template <class TKind>

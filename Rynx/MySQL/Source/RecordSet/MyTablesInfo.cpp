@@ -1,5 +1,6 @@
 #include "RecordSet/MyTablesInfo.h"
 
+#include "Base/ListIndex.h"
 #include "SQL/QueryText.h"
 
 namespace rynx {
@@ -57,8 +58,7 @@ bool TZnTablesInfo::IsSame(std::string_view a, std::string_view b) const {
 }
 
 const TMyTableInfo& TZnTablesInfo::GetItem(int64_t index) const {
-  if (index < 0 || index >= std::ssize(Items))
-    throw kelvorn::Exception(kelvorn::Format("List index out of bounds (%d)", index));
+  if (index < 0 || index >= std::ssize(Items)) kelvorn::ThrowListIndexError(index);
   return Items[index];
 }
 

@@ -24,7 +24,7 @@ double NumberOf(const Variant& value) {
   auto number = value.ToDouble();
   if (const auto moment = number ? std::nullopt : value.ToSQLTimeStamp(); moment && IsValidTimeStamp(*moment))
     number = TDateTime::OfMSecs(MSecsOfTimeStamp(*moment)).Days;
-  if (!number) throw kelvorn::EConvertError("Cannot convert type");
+  if (!number) throw kelvorn::EConvertError();
   return *number;
 }
 
@@ -84,7 +84,7 @@ std::string ApplyToText(TExpressionType function, std::string_view text) {
 bool IsTrue(const Variant& value) {
   if (value.IsNull()) return false;
   if (const auto truth = value.ToBool()) return *truth;
-  throw kelvorn::EConvertError("Cannot convert type");
+  throw kelvorn::EConvertError();
 }
 
 bool IsMoment(const Variant& value) {

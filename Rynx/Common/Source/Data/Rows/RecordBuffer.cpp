@@ -182,7 +182,7 @@ void TRecordBuffer::SetBlobSize(size_t field, size_t size, bool trueUnicode) {
 }
 
 void TRecordBuffer::SetObject(size_t field, std::shared_ptr<TDBObject> object) {
-  if (!IsObjectDataType(Desc(field).DataType)) throw kelvorn::EConvertError("Cannot convert type");
+  if (!IsObjectDataType(Desc(field).DataType)) throw kelvorn::EConvertError();
   slots_[field] = {.Value = {}, .IsChanged = true, .Blob = {}, .Object = std::move(object)};
 }
 

@@ -40,7 +40,7 @@ std::vector<TSortColumn> ParseIndexFieldNames(std::string_view text, const TFiel
   TBoolParser parser(text);
   while (parser.GetNext()) {
     const size_t field = ReadField(parser, fields);
-    if (KindOf(fields[field].DataType) == vkNone) throw kelvorn::EConvertError("Cannot convert type");
+    if (KindOf(fields[field].DataType) == vkNone) throw kelvorn::EConvertError();
     std::optional<bool> descending;
     std::optional<TSortType> sortType;
     const TSQLToken& token = parser.Token();
