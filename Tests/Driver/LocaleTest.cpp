@@ -86,5 +86,5 @@ TEST(Locale, OfTheUserCountsWhereTheKeywordsAskForIt) {
 
 // The C library's newlocale loses its copy of LOCPATH.
 extern "C" __attribute__((visibility("default"))) const char* __lsan_default_suppressions() {
-  return "leak:__argz_add_sep";
+  return "leak:argz_add_sep";
 }

@@ -271,8 +271,10 @@ TEST_P(Session, LoadsLocalFiles) {
     connection.Query("SET sql_mode = 'NO_BACKSLASH_ESCAPES'", 0);
     EXPECT_EQ(connection.Query("LOAD DATA LOCAL INFILE '" + odd + "' INTO TABLE t", 0)->AffectedRows(), 1u);
 
-    EXPECT_EQ(ErrorOf([&] { connection.Query("LOAD DATA LOCAL INFILE '/no/such' INTO TABLE t; SELECT 1", 0); }),
-              IsEmbedded() ? 1290 : 2);  // the embedded server opens files itself
+    const auto missing =
+        ErrorOf([&] { connection.Query("LOAD DATA LOCAL INFILE '/no/such' INTO TABLE t; SELECT 1", 0); });
+    // The embedded server opens files itself, and its versions differ in what they answer.
+    EXPECT_TRUE(IsEmbedded() ? missing == 13 || missing == 1290 : missing == 2) << missing;
     EXPECT_EQ(RowsOf(connection, "SELECT 2"), "2");
   }
 }
