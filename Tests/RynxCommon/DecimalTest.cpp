@@ -42,6 +42,8 @@ TEST(Bcd, ReadsTextAndWritesItShortest) {
       {"1.5e-3", 6, 5, "0.0015"},
       {std::string(64, '9'), 64, 0, std::string(64, '9')},
       {"0." + std::string(70, '3'), 64, 63, "0." + std::string(63, '3')},
+      {"0." + std::string(70, '0') + "125E60", 14, 13, "0.0000000000125"},
+      {"0." + std::string(70, '0') + "125E72", 4, 1, "12.5"},
   };
   for (const auto& c : cases) {
     const auto value = TextToBcd(c.text);

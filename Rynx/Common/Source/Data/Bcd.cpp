@@ -55,6 +55,8 @@ std::optional<TBcd> TextToBcd(std::string_view text) {
       if (count == 0) digits[count++] = 0;
     } else if (!IsDigit(c)) {
       return std::nullopt;
+    } else if (c == '0' && exponent > 0 && count == 1 && digits[0] == 0 && text.size() > kMaxDigits) {
+      --exponent;  // a zero that the point will move past must not take the place of a digit
     } else if (count < kMaxDigits) {
       digits[count++] = c - '0';
       scale += point;
