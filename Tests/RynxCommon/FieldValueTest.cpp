@@ -152,7 +152,7 @@ TEST(FieldValue, KeepsItsTypeInAVariantField) {
 }
 
 TEST(FieldValue, IsComparedByItsMeaning) {
-  const std::string nines(30, '9');
+  const std::string nines(30, '9'), longest(64, '9');
   const struct {
     TDataType typeA;
     std::optional<std::string> a;
@@ -168,6 +168,11 @@ TEST(FieldValue, IsComparedByItsMeaning) {
       {dtInt64, "9223372036854775807", "<", dtUInt64, "9223372036854775808"},
       {dtDecimal, "1.50", "=", dtFloat, "1.5"},
       {dtDecimal, nines + "1", "<", dtDecimal, nines + "2"},
+      {dtDecimal, longest + "1", "<", dtDecimal, longest + "2"},
+      {dtDecimal, "-1." + longest + "1", ">", dtDecimal, "-1." + longest + "2"},
+      {dtDecimal, longest, "<", dtDecimal, '1' + std::string(64, '0')},
+      {dtDecimal, '1' + std::string(64, '0'), "=", dtFloat, "1e64"},
+      {dtDecimal, "-0.00", "=", dtInt32, "0"},
       {dtFloat, "1e300", ">", dtInt64, "9223372036854775807"},
       {dtAStr, "10", ">", dtInt32, "9"},  // a text counts as the other type
       {dtInt32, "5", "=", dtAStr, "5.0"},

@@ -8,8 +8,9 @@
 
 #include "Base/Bytes.h"
 #include "Base/Text.h"
-#include "Convert/LongDecimal.h"
+#include "Convert/Numbers.h"
 #include "Data/Bcd.h"
+#include "Data/LongDecimal.h"
 #include "Values/ODBC_ColumnReader.h"
 #include "Values/ODBC_Converters.h"
 #include "Values/ODBC_ConvertInterval.h"
@@ -182,7 +183,7 @@ TSQLState TParameterReader::Read(const void* data, size_t size, TParamValue& val
 // The server's decimals have one digit more than a TBcd, which would drop it. Answers nothing for what is no number.
 std::optional<TSQLState> TParameterReader::ReadLongDecimal(std::string_view text, TParamValue& value) {
   constexpr int64_t kMostDigits = 65;
-  auto number = TLongDecimal::Read(text);
+  auto number = TLongDecimal::Read(TrimNumber(text));
   if (!number) return std::nullopt;
   const bool isLimited = limit_ > 0;
   if (number->WholeDigits() > kMostDigits || (isLimited && number->DigitSpan() > limit_)) return ss22003;

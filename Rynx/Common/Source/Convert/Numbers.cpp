@@ -5,7 +5,7 @@
 #include <string>
 
 #include "Base/Text.h"
-#include "Convert/LongDecimal.h"
+#include "Data/LongDecimal.h"
 
 namespace rynx {
 namespace {
@@ -154,7 +154,7 @@ TConvertStatus ConvertNumber(std::string_view text, TCurrency& to) {
 }
 
 TConvertStatus ConvertNumber(std::string_view text, TBcd& to) {
-  const auto number = text.size() > TBcd::kMaxDigits ? TLongDecimal::Read(text) : std::nullopt;
+  const auto number = text.size() > TBcd::kMaxDigits ? TLongDecimal::Read(TrimNumber(text)) : std::nullopt;
   if (number) return ConvertLongDecimal(*number, to);
   const auto decimal = ReadWithPoint(text, TextToBcd);
   to = decimal.value_or(kZeroBcd);

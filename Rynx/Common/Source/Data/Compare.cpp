@@ -4,8 +4,8 @@
 
 #include "Base/Errors.h"
 #include "Base/Text.h"
-#include "Data/Bcd.h"
 #include "Data/DateTime.h"
+#include "Data/LongDecimal.h"
 #include "Data/NumberText.h"
 #include "Data/ValueKind.h"
 
@@ -40,8 +40,8 @@ std::optional<TOrder> CompareNumbers(TValueKind kindA, std::string_view a, TValu
   if (*x != *y) return *x < *y ? TOrder::less : TOrder::greater;
   if (kindA == vkBool || kindB == vkBool) return TOrder::equivalent;
   // More digits than a double holds may still make a difference.
-  const auto exactX = TextToBcd(a), exactY = TextToBcd(b);
-  return exactX && exactY ? CompareBcd(*exactX, *exactY) : TOrder::equivalent;
+  const auto exactX = TLongDecimal::Read(a), exactY = TLongDecimal::Read(b);
+  return exactX && exactY ? *exactX <=> *exactY : TOrder::equivalent;
 }
 
 // Nanoseconds on a line that also has room for 0000-00-00, 2024-02-30 and -838:59:59.

@@ -1,9 +1,10 @@
-#include "Convert/LongDecimal.h"
+#include "Data/LongDecimal.h"
 
 #include <algorithm>
+#include <charconv>
+#include <tuple>
 
 #include "Base/Text.h"
-#include "Convert/Numbers.h"
 
 namespace rynx {
 namespace {
@@ -26,7 +27,6 @@ std::optional<int64_t> ReadExponent(std::string_view text) {
 }  // namespace
 
 std::optional<TLongDecimal> TLongDecimal::Read(std::string_view text) {
-  text = TrimNumber(text);
   TLongDecimal number;
   number.isNegative_ = TakeSign(text);
   const size_t mark = text.find_first_of("eE");
@@ -54,6 +54,13 @@ int64_t TLongDecimal::WholeDigits() const {
 
 int64_t TLongDecimal::FractionDigits() const {
   return std::max<int64_t>(DigitSpan() - point_, 0);
+}
+
+std::strong_ordering TLongDecimal::operator<=>(const TLongDecimal& other) const {
+  const auto sign = [](const TLongDecimal& number) { return number.isNegative_ ? -1 : !number.digits_.empty(); };
+  if (sign(*this) != sign(other)) return sign(*this) <=> sign(other);
+  const auto magnitudes = std::tie(point_, digits_) <=> std::tie(other.point_, other.digits_);
+  return isNegative_ ? 0 <=> magnitudes : magnitudes;
 }
 
 bool TLongDecimal::CutFraction(int64_t places) {
