@@ -73,6 +73,26 @@ TEST(BrokenServer, HangsUpOnAStatementThatIsTooLarge) {
       << message;
 }
 
+// The statement takes three frames, and the server stops counting at the second.
+TEST(BrokenServer, RefusesACompressedStatementBeforeItsEnd) {
+  const std::pair<std::string, int> cases[] = {
+      {"\xFF\x81\x04#08S01Too large", 1153}, {"\xFF\x28\x04#42000Syntax", 1156}, {OkPacket(), 1156}};
+  for (const auto& c : cases) {
+    const TScriptedServer server({[&answer = c.first](TScriptedClient& client) {
+      client.Login({.Capabilities = TGreeting().Capabilities | capCompress});
+      for (int frame = 0; frame < 3; ++frame)
+        client.ReceiveBytes(kelvorn::Load<uint32_t>(client.ReceiveBytes(7).data()) & 0xFFFFFF);
+      const auto size = static_cast<char>(answer.size());
+      client.SendBytes(std::string{static_cast<char>(size + 4), 0, 0, 2, 0, 0, 0, size, 0, 0, 2} + answer);
+      client.StaySilent();
+    }});
+    auto options = OptionsFor(server);
+    options.Compress = true;
+    TConnection connection(options);
+    EXPECT_EQ(ErrorOf([&] { connection.Query(std::string(1 << 24, ' '), 0); }), c.second);
+  }
+}
+
 TEST(BrokenServer, BreaksOffInsideARow) {
   const TScriptedServer server({[](TScriptedClient& client) {
     client.Login();

@@ -23,6 +23,13 @@ void CheckNumber(const char* format, uint8_t received, uint8_t& expected) {
   ++expected;
 }
 
+// Whether a frame begins with the error "Got a packet bigger than 'max_allowed_packet' bytes".
+bool RefusesSize(std::string_view frame) {
+  constexpr size_t kPacketHeader = 4;
+  constexpr std::string_view kError1153 = "\xFF\x81\x04";
+  return frame.size() > kPacketHeader && frame.substr(kPacketHeader).starts_with(kError1153);
+}
+
 }  // namespace
 
 void TMySqlNet::SendCommand(TServerCommand command, std::string_view head, std::string_view body) {
@@ -140,10 +147,18 @@ void TMySqlNet::ReadInflated(char* to, size_t count) {
 void TMySqlNet::ReceiveFrame() {
   uint8_t header[kFrameHeader];
   ReadWire(header, sizeof header);
-  CheckNumber("ReceiveCompHeader: Net packets out of order: received[%d], expected[%d]", header[3], frameNumber_);
   const size_t size = LoadInt24(header);
   const size_t plainSize = LoadInt24(header + 4);
+  // A server that finds a command too large answers without having counted its last frames.
+  if (header[3] < frameNumber_) {
+    ReadFrameContent(size, plainSize);
+    if (RefusesSize(inflated_.View())) return;
+  }
+  CheckNumber("ReceiveCompHeader: Net packets out of order: received[%d], expected[%d]", header[3], frameNumber_);
+  ReadFrameContent(size, plainSize);
+}
 
+void TMySqlNet::ReadFrameContent(size_t size, size_t plainSize) {
   inflated_.Clear();
   inflatedRead_ = 0;
   if (plainSize == 0) {

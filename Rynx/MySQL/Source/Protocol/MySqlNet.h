@@ -86,6 +86,7 @@ class TMySqlNet {
   void WaitOn(char* to, size_t count);
   void ReadInflated(char* to, size_t count);
   void ReceiveFrame();
+  void ReadFrameContent(size_t size, size_t plainSize);
   [[noreturn]] void ThrowLost() const;
 
   std::unique_ptr<TZnVio> vio_;
