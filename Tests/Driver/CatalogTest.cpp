@@ -234,6 +234,17 @@ TEST_F(Catalog, TakesEveryNameAsAName) {
   client.Run("DROP DATABASE `odd'.``\\`");
 }
 
+TEST_F(Catalog, TrimsNamesButWhereTablesAndTheirKeysAreListed) {
+  for (const char* sql : {"CREATE OR REPLACE DATABASE blanks", "CREATE TABLE blanks.t (a INT PRIMARY KEY)",
+                          "CREATE TABLE blanks.` t` (b INT PRIMARY KEY)"})
+    client.Run(sql);
+  EXPECT_EQ(Show(catalog.Tables(" blanks ", " t "), {3}), " t");
+  EXPECT_EQ(Show(catalog.PrimaryKeys(" blanks ", " t "), {4}), "b");
+  EXPECT_EQ(Show(catalog.Columns(" blanks ", " t ", " 'a' "), {4}), "a");
+  EXPECT_EQ(Show(catalog.Columns("blanks", "` t`"), {4}), "b");
+  client.Run("DROP DATABASE blanks");
+}
+
 TEST_F(Catalog, FindsNamesThatTheCharacterSetCannotHold) {
   for (const char* sql : {"CREATE OR REPLACE DATABASE far", "CREATE TABLE far.`日本` (a INT)",
                           "CREATE TABLE far.`??` (b INT)", "CREATE TABLE far.`日\\本` (c INT)"})

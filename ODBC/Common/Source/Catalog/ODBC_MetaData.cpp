@@ -21,8 +21,16 @@ bool NeedsDatabase(TMetaDataKind kind) {
   return kind == mkTables || kind == mkColumnPrivileges || kind == mkForeignKeys;
 }
 
-std::string NameOf(const std::optional<std::string>& argument, std::string_view otherwise = {}) {
-  const std::string_view text = argument ? kelvorn::Trim(*argument) : "";
+// A table's name may begin with a blank. The other functions find such a table only by its name in quotes.
+bool KeepsLeadingBlanks(TMetaDataKind kind) {
+  return kind == mkTables || kind == mkPrimaryKeys;
+}
+
+std::string NameOf(const std::optional<std::string>& argument, std::string_view otherwise = {},
+                   bool keepsLeadingBlanks = false) {
+  if (!argument) return std::string(otherwise);
+  const std::string_view text =
+      keepsLeadingBlanks ? kelvorn::RightTrimmedString<char>(*argument) : kelvorn::Trim(*argument);
   return text.empty() ? std::string(otherwise) : rynx::UnquoteName(text);
 }
 
@@ -56,7 +64,7 @@ std::optional<TODBCMetaData::TNames> TODBCMetaData::Prepare(TMetaDataKind kind,
     if ((arguments.Name == "" && !isLeftOut) || arguments.Column == "") return std::nullopt;
   }
 
-  TNames names{NameOf(arguments.Catalog), NameOf(arguments.Name, Searches(kind) ? "%" : ""),
+  TNames names{NameOf(arguments.Catalog), NameOf(arguments.Name, Searches(kind) ? "%" : "", KeepsLeadingBlanks(kind)),
                NameOf(arguments.Column, "%")};
   if (!CanBeName(names.Catalog) || !CanBeName(names.Name) || !CanBeName(names.Column)) return std::nullopt;
   if (server.IsVirtualSchemaRequired && !FitsVirtualName(NameOf(arguments.Schema))) return std::nullopt;
