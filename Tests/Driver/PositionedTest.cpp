@@ -464,6 +464,21 @@ TEST(Changes, CountsByTheRowsetOfExtendedFetch) {
   EXPECT_EQ(client.Table(), "4 n4 x4");
 }
 
+TEST(Changes, KeepTextsThatTheCharacterSetOfTheConnectionLacks) {
+  const TClient client("Character Set=latin1");
+  for (const SQLULEN type : kScrollable) {
+    client.Run(
+        "CREATE OR REPLACE TEMPORARY TABLE t (id INT, name VARCHAR(8) CHARSET utf8mb4 PRIMARY KEY);"
+        "INSERT t VALUES (1, '?'), (2, _utf8mb4'Ж'), (3, _utf8mb4'Я\\\\'), (4, _utf8mb4'Ю')");
+    TCursor cursor(client, type, 4);
+    ASSERT_EQ(cursor.Scroll(SQL_FETCH_FIRST), (TIds{1, 2, 3, 4}));
+    for (SQLINTEGER& id : cursor.Id) id += 10;
+    EXPECT_EQ(cursor.SetPos(0, SQL_UPDATE), SQL_SUCCESS);
+    EXPECT_EQ(cursor.SetPos(4, SQL_DELETE), SQL_SUCCESS);
+    EXPECT_EQ(client.Ask("SELECT * FROM t ORDER BY id"), (TTextRows{{"11", "?"}, {"12", "Ж"}, {"13", "Я\\"}}));
+  }
+}
+
 TEST(Changes, ReachesTheCurrentRowsetOfAForwardOnlyCursorByBookmarks) {
   const TTableClient client(5);
   TCursor cursor(client, SQL_CURSOR_FORWARD_ONLY, 2);

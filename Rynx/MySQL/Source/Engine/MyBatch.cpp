@@ -64,6 +64,8 @@ void TMyBatch::SetSQL(TSQLParser parser, const TStatementText& scanned, bool isR
 void TMyBatch::Start(size_t sets, bool prepare) {
   count_ = 0;
   chunk_ = ChunkOf(sets);
+  // A prepared statement's values cannot name their character set.
+  if (isForRows_ && !command_.GetConnection().RowLiterals().TextIntroducer.empty()) prepare = false;
   try {
     if (prepare && command_.GetConnection().IsServer41() && (shape_ != TShape::Statements || sets == 1))
       Prepare(std::min(sets, chunk_));
@@ -144,7 +146,7 @@ void TMyBatch::Add(std::string text) {
 TMyLiterals TMyBatch::LiteralsFor(std::span<const TParamValue> values) {
   const bool wantsEscapes = shape_ == TShape::Single && isOneStatement_ &&
                             std::ranges::any_of(values, TMyLiterals::NeedsEscapes) && MayRefuseExpressions(parser_);
-  TMyLiterals literals = command_.Literals();
+  TMyLiterals literals = isForRows_ ? command_.GetConnection().RowLiterals() : command_.Literals();
   literals.HasEscapes = wantsEscapes && command_.AskEscapeRules().InApostrophes;
   return literals;
 }

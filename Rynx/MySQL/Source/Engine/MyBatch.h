@@ -14,7 +14,8 @@ namespace rynx {
 // DELETEs become one text of several statements, from server 4.1 on. Any other statement takes one set at a time.
 class TMyBatch {
  public:
-  explicit TMyBatch(TMySQLCommand& command) : command_(command) {}
+  // One that is for the values of rows writes them as the connection's RowLiterals do.
+  explicit TMyBatch(TMySQLCommand& command, bool isForRows = false) : command_(command), isForRows_(isForRows) {}
 
   // The text must stay in place. What the server has prepared for the one before is given up.
   // One that is rewritten is not the application's own, and is right only if its quotes were read as the server does.
@@ -57,6 +58,7 @@ class TMyBatch {
   std::string_view Separator() const { return shape_ == TShape::Rows ? "," : "\n;"; }
 
   TMySQLCommand& command_;
+  bool isForRows_;
   TSQLParser parser_{{}};  // as the markers were found
   bool isOneStatement_ = true;
   bool isRewritten_ = false;

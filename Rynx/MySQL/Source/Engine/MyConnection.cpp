@@ -133,6 +133,13 @@ TMyLiterals TMySQLConnection::Literals() const {
   return literals;
 }
 
+TMyLiterals TMySQLConnection::RowLiterals() const {
+  TMyLiterals literals = Literals();
+  if (literals.HasIntroducers && UsedCharset() != link_->WireCharset)
+    literals.TextIntroducer = '_' + link_->WireCharset;
+  return literals;
+}
+
 void TMySQLConnection::SetTimeout(int seconds) {
   link_->Timeout = settings_.ConnectionTimeout = seconds;
   link_->Api->SetTimeout(seconds);

@@ -142,6 +142,8 @@ class TMySQLConnection {
   int MaxCharacterBytes() const { return GetCharsetMaxLength(link_->WireCharset); }
   TFieldContext FieldContext(const TMyMapRules& rules) const;
   TMyLiterals Literals() const;
+  // For values of rows: of their texts UsedCharset may lack characters, which would arrive as question marks.
+  TMyLiterals RowLiterals() const;
 
   // Whether a backslash in a text literal stands for itself, by the server's last status. That can be wrong: after a
   // procedure that sets sql_mode it is. What must be safe asks.

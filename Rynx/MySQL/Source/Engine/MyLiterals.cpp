@@ -118,7 +118,7 @@ void TMyLiterals::Append(std::string& sql, const TParamValue& value) const {
       if (SQL.find('e', start) == SQL.npos) SQL += "e0";  // without an exponent it would be a decimal
     }
     void operator()(TDecimalValue decimal) const { SQL += decimal.Digits; }
-    void operator()(TTextValue text) const { Literals.AppendString(SQL, "", text.Text); }
+    void operator()(TTextValue text) const { Literals.AppendString(SQL, Literals.TextIntroducer, text.Text); }
     void operator()(TBytesValue bytes) const {
       Literals.AppendString(SQL, Literals.HasIntroducers ? "_binary" : "", bytes.Bytes);
     }

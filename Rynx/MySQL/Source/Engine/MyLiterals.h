@@ -40,6 +40,8 @@ class TMyLiterals {
   bool HasEscapes = false;
   bool HasIntroducers = true;  // servers before 4.1 know no _binary or _utf8
   bool BooleanAsBit = false;   // b'1' for 1
+  // Names the character set of texts, so that the server does not turn them into the connection's.
+  std::string TextIntroducer = {};
 
   // Whether HasEscapes changes how this value is written.
   static bool NeedsEscapes(const TParamValue& value);

@@ -109,7 +109,7 @@ std::vector<TItem> TSmartFetchInfo::FetchDataByKey(TMySQLCommand& command, TMemD
   std::unordered_map<std::string, TItem> awaited;
   for (const TItem item : run) awaited.emplace(KeyOf(keys.emplace_back(data.GetRecord(item)->Values())), item);
   const std::vector<TRowValues> rows(keys.begin(), keys.end());
-  command.Execute(GenerateSmartFetchDataByKeySQL(byKey_, rows, command.Literals()));
+  command.Execute(GenerateSmartFetchDataByKeySQL(byKey_, rows, command.GetConnection().RowLiterals()));
   SyncDataFields(command.HasResult() ? command.Fields() : TMySqlFieldInfos());
   while (command.Fetch())
     if (const auto match = awaited.extract(KeyOf(command.Row())))

@@ -74,7 +74,7 @@ void CutFraction(TParamValue& value, const TMySQLFieldDesc& field) {
 
 TMyUpdater::TMyUpdater(TMySQLCommand& command, TGeneratorSource source)
     : command_(command),
-      batch_(command),
+      batch_(command, /*isForRows=*/true),
       source_(source),
       combinesRows_(CombinesRows(TQueryClauses(source.Query))),
       firstOfColumn_(source.Fields.size()) {
@@ -174,7 +174,7 @@ TRecord TMyUpdater::Complete(TItem item, TRowValues row) {
   if (search.Keys.empty()) return {};
   TGeneratedSQL refresh = GenerateSQL(_stRefresh, {source_.Fields, search}, row, {});
   const TSQLParser parser(refresh.Text += " LIMIT 2");
-  TMyBatch batch(command_);
+  TMyBatch batch(command_, /*isForRows=*/true);
   batch.SetSQL(parser, ScanStatement(parser));
   batch.Start(1, false);
   batch.Add(ParamValues(refresh, source_.Fields, row, {}));
