@@ -163,6 +163,18 @@ TEST(Dynamic, KeepsItsRowsetAndTheRowsThatItHasChanged) {
   EXPECT_STREQ(cursor.Name[0], "other");
 }
 
+TEST(Keyset, LosesNoRowsToALimitThatTheSessionGetsLater) {
+  const TTableClient client(4);
+  for (const char* sql : {"SELECT * FROM t", "SELECT * FROM t WHERE id > 0 -- all", "SELECT * FROM t LIMIT 9",
+                          "SELECT * FROM t ORDER BY id FOR UPDATE;", "SELECT * FROM t LOCK IN SHARE MODE",
+                          "SELECT * FROM t FETCH FIRST 9 ROWS ONLY"}) {
+    TCursor cursor(client, SQL_CURSOR_DYNAMIC, 5, sql);
+    client.Run("SET sql_select_limit = 2");
+    EXPECT_EQ(cursor.Scroll(SQL_FETCH_FIRST), (TIds{1, 2, 3, 4})) << sql;
+    client.Run("SET sql_select_limit = DEFAULT");
+  }
+}
+
 TEST(Keyset, FailsWhenItsTableHasOtherColumnsNow) {
   const TTableClient client(5);
   TCursor cursor(client, SQL_CURSOR_KEYSET_DRIVEN, 1);

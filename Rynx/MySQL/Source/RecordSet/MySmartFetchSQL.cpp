@@ -98,6 +98,13 @@ std::string SameColumnsAs(const TSelectList& list, const TGeneratorSource& sourc
   return "IF(0, EXISTS(SELECT " + kelvorn::Join(items, ", ", std::identity()) + "), 0)";
 }
 
+// Rows that sql_select_limit cuts off would be taken for deleted. A limit of the query's own goes before it.
+std::string WithOwnLimit(const TQueryClauses& clauses) {
+  std::string text(clauses.Text());
+  if (clauses.Has({"LIMIT", "FETCH"})) return text;
+  return text.insert(clauses.Before("LIMIT")->End, "\r\nLIMIT " + std::to_string(UINT64_MAX) + ' ');
+}
+
 }  // namespace
 
 std::string GenerateSmartFetchKeyOnlySQL(const TGeneratorSource& source, std::span<const size_t> prefetched) {
@@ -124,8 +131,12 @@ void RefuseAggregate(TMySQLCommand& command, const TSQLParser& query) {
 }
 
 TDataByKeySQL PrepareSmartFetchDataByKeySQL(const TGeneratorSource& source) {
-  CheckQuery(source, TQueryClauses(source.Query));
-  TDataByKeySQL prepared{*FindWherePosition(source.Query), {}};
+  const TQueryClauses clauses(source.Query);
+  CheckQuery(source, clauses);
+  const std::string text = WithOwnLimit(clauses);
+  TSQLParser query = source.Query;
+  query.SetText(text);
+  TDataByKeySQL prepared{*FindWherePosition(query), {}};
   for (const size_t field : source.Keys.Keys)
     prepared.Keys.push_back({field, GetActualFieldName(source, field, true), source.Fields[field]});
   return prepared;
