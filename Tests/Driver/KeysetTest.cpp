@@ -175,6 +175,22 @@ TEST(Keyset, LosesNoRowsToALimitThatTheSessionGetsLater) {
   }
 }
 
+TEST(Keyset, ReadsNoNamesakesFromAnotherDatabase) {
+  const TTableClient client(2);
+  const std::string own = client.Ask("SELECT DATABASE()")[0][0];
+  client.Run(
+      "CREATE DATABASE IF NOT EXISTS keyset_other; CREATE TEMPORARY TABLE wanted SELECT 1 id;"
+      "CREATE TEMPORARY TABLE keyset_other.wanted SELECT 2 id");
+  TCursor qualified(client, SQL_CURSOR_KEYSET_DRIVEN, 2, "SELECT * FROM " + own + ".t");
+  TCursor nested(client, SQL_CURSOR_KEYSET_DRIVEN, 2,
+                 "SELECT * FROM " + own + ".t WHERE id IN (SELECT id FROM wanted)");
+  client.Run("USE keyset_other");
+  EXPECT_EQ(qualified.Scroll(SQL_FETCH_FIRST), (TIds{1, 2}));
+  EXPECT_EQ(FailureOf([&] { nested.Scroll(SQL_FETCH_FIRST); }), "HY000");
+  client.Run("USE " + own);
+  EXPECT_EQ(nested.Scroll(SQL_FETCH_FIRST), TIds{1});
+}
+
 TEST(Keyset, FailsWhenItsTableHasOtherColumnsNow) {
   const TTableClient client(5);
   TCursor cursor(client, SQL_CURSOR_KEYSET_DRIVEN, 1);

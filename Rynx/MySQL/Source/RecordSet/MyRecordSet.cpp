@@ -40,6 +40,14 @@ void ReadOutParams(TMySQLRecordSet& records, TParamDescs& params) {
   }
 }
 
+// Behind a bracket there may be a subquery, or the arguments of a stored function.
+bool MayUseCurrentDatabase(TSQLParser query) {
+  const auto isUnqualified = [](const TTableReference& table) {
+    return SplitObjectName(table.Name).Database.empty();
+  };
+  return std::ranges::any_of(FindTables(query), isUnqualified) || query.ToLexem("(");
+}
+
 }  // namespace
 
 bool FailedAlone(const EMySqlException& error) {
@@ -152,6 +160,7 @@ void TMySQLRecordSet::OpenSmartFetch(std::string sql, const TFieldContext& conte
   try {
     InitFields(command_.Describe(sql_), context);
     keys_ = fetchKeys_ = DetectKeyAndDataFields(command_, Options.Keys);
+    database_ = connection_.MarkDatabase();  // its name is known by now
     smartFetch_ = std::make_unique<TSmartFetchInfo>(TGeneratorSource{fields_, *fetchKeys_, Query()}, *context_,
                                                     std::move(options), encryption_.get());
     ExecFetch([this] {
@@ -289,6 +298,9 @@ void TMySQLRecordSet::CheckFetched(TItem item, size_t rows) {
 }
 
 void TMySQLRecordSet::FetchDataByKey(TItem item, size_t rows) {
+  const std::string database = connection_.DatabaseAt(database_);
+  if (!database.empty() && database != connection_.Database() && MayUseCurrentDatabase(Query()))
+    throw ESmartFetchError("The cursor reads its rows only while the current database is " + database);
   valuesItem_ = 0;
   connection_.StartTransaction();
   for (const TItem vanished : smartFetch_->FetchItemData(sideCommand_, *data_, item, rows)) {
