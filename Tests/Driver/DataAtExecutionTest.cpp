@@ -71,6 +71,18 @@ TEST_F(DataAtExecution, MayBeLargeEmptyOrNull) {
             (TTextRows{{"0", "100000", "j"}, {"1", "0", ""}, {"2", "NULL", "NULL"}}));
 }
 
+TEST_F(DataAtExecution, BytesMayEndAtATerminator) {
+  SQLLEN atExecution = SQL_DATA_AT_EXEC;
+  Bind(1, SQL_C_BINARY, SQL_LONGVARBINARY, Token(1), &atExecution);
+  ASSERT_EQ(Statement.Execute("INSERT INTO d VALUES (?, 1)"), SQL_NEED_DATA);
+  ASSERT_EQ(Next(), 1);
+  // One is longer and one is shorter than the length that was bound.
+  for (std::string piece : {"a long piece, ", "1"})
+    Statement.Check(SQLPutData(Statement.Handle(), piece.data(), SQL_NTS));
+  ASSERT_EQ(Next(), 0);
+  EXPECT_EQ(Client.Ask("SELECT a FROM d"), (TTextRows{{"a long piece, 1"}}));
+}
+
 TEST_F(DataAtExecution, IsAskedForSetBySet) {
   for (const char* sql : {"INSERT INTO d VALUES (?, ?)", "INSERT INTO d SELECT ?, ?"}) {
     Client.Run("DELETE FROM d");

@@ -95,7 +95,7 @@ void TODBCParameters::Put(const void* data, SQLLEN length) {
   if (put.IsPut && !reader.IsVariable()) throw EODBCError(ssHY019);
   if (put.IsPut && (!put.Data || length == SQL_NULL_DATA)) throw EODBCError(ssHY020);
   if (length != SQL_NULL_DATA) {
-    const size_t size = reader.SizeOf(data, length);
+    const size_t size = reader.SizeOfPiece(data, length);
     if (!put.Data) put.Data.emplace();
     put.Data->append(static_cast<const char*>(data), size);
   }

@@ -151,6 +151,10 @@ size_t TParameterReader::SizeOf(const void* data, SQLLEN length) const {
   return static_cast<size_t>(length);
 }
 
+size_t TParameterReader::SizeOfPiece(const void* data, SQLLEN length) const {
+  return data && length == SQL_NTS && from_ == dtBytes ? TextSize(data, from_) : SizeOf(data, length);
+}
+
 bool TParameterReader::IsCut(const void* data, SQLLEN length) const {
   if (!IsVariable() || length <= 0) return false;
   if (length > capacity_) return true;

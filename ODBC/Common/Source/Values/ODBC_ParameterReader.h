@@ -28,6 +28,8 @@ class TParameterReader {
   // The bytes of what lies there. The length is the application's: it may be SQL_NTS, and does not count for types of
   // a fixed size. Throws HY009 or HY090 when there can be no value.
   size_t SizeOf(const void* data, SQLLEN length) const;
+  // The same for a piece that is put. It does not lie in the bound buffer, whose size so tells nothing about it.
+  size_t SizeOfPiece(const void* data, SQLLEN length) const;
   // Whether the buffer holds only the start of a value of that length, as it does after a fetch that had to cut it.
   bool IsCut(const void* data, SQLLEN length) const;
 
