@@ -165,3 +165,16 @@ TEST(Parameters, AreAsManyAsHaveNumbers) {
   SQLCloseCursor(statement.Handle());
   EXPECT_EQ(FailureOf([&] { statement.Execute("SELECT 7 IN (?" + markers + ")"); }), "42000");
 }
+
+TEST(Parameters, AreRefusedWithHalfAType) {
+  TClient client;
+  TStatement statement(client);
+  SQLLEN null = SQL_NULL_DATA;
+  statement.Check(
+      SQLBindParameter(statement.Handle(), 1, SQL_PARAM_INPUT, SQL_C_CHAR, SQL_VARCHAR, 9, 0, nullptr, 0, &null));
+  SQLHDESC buffers;
+  statement.Check(SQLGetStmtAttr(statement.Handle(), SQL_ATTR_APP_PARAM_DESC, &buffers, 0, nullptr));
+  // Neither date nor time. It is the setting of a data pointer that checks a record, and a NULL needs none.
+  ASSERT_EQ(SQLSetDescField(buffers, 1, SQL_DESC_TYPE, reinterpret_cast<SQLPOINTER>(SQL_DATETIME), 0), SQL_SUCCESS);
+  EXPECT_EQ(FailureOf([&] { statement.Execute("SELECT ?"); }), "HY021");
+}

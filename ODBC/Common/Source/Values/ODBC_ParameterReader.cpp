@@ -120,6 +120,8 @@ constexpr TODBCDate kZeroDate{100, 1, 1};
 }  // namespace
 
 SQLSMALLINT CTypeOf(const TAppDesc& buffer, const TIPDesc& parameter) {
+  // A record that was filled field by field, and has no data pointer, has not been checked yet.
+  if (!IsCType(buffer.ConciseType())) throw EODBCError(ssHY021);
   if (buffer.ConciseType() != SQL_C_DEFAULT) return buffer.ConciseType();
   if (parameter.ConciseType() == SQL_UNKNOWN_TYPE) throw EODBCError(ssHY021);
   return ConvertInternalTypeToCType(parameter.InternalType());

@@ -14,7 +14,7 @@
 
 namespace odbc {
 
-// The type of a parameter's buffer: SQL_C_DEFAULT is that of the parameter.
+// The type of a parameter's buffer: SQL_C_DEFAULT is that of the parameter. Throws HY021 when it has none.
 SQLSMALLINT CTypeOf(const TAppDesc& buffer, const TIPDesc& parameter);
 
 class TParameterReader {
