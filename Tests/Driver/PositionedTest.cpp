@@ -409,6 +409,28 @@ TEST(Changes, TakeNoOtherRowForOneThatTheServerHasGivenValuesOfItsOwn) {
   }
 }
 
+TEST(Changes, WriteNoNullOverADefaultThatTheFetchCouldNotRead) {
+  const TClient client;
+  client.Run("CREATE TEMPORARY TABLE t (id INT, name CHAR(3) DEFAULT 'new'); INSERT t VALUES (1, 'old')");
+  TCursor cursor(client, SQL_CURSOR_STATIC, 1, "SELECT id, name FROM t");
+  cursor.Put(1, 1, "");
+  cursor.NameLength[0] = SQL_COLUMN_IGNORE;
+  cursor.Bulk(SQL_ADD);
+  cursor.Scroll(SQL_FETCH_LAST);  // two rows have its number
+  client.Run("DELETE FROM t WHERE name = 'old'");
+  EXPECT_EQ(FailureOf([&] { cursor.SetPos(1, SQL_UPDATE); }), "01001");
+  EXPECT_EQ(client.Ask("SELECT name FROM t"), TTextRows{{"new"}});
+}
+
+TEST(Changes, LeaveARowReadableThatTheServerRefusesToLookFor) {
+  const TClient client;
+  client.Run("SET sql_mode = ''; CREATE TEMPORARY TABLE t (id INT, name CHAR(1) CHARSET latin1, note INT)");
+  TCursor cursor(client, SQL_CURSOR_STATIC, 1, "SELECT * FROM t");
+  cursor.Put(1, 1, "Ж");  // which the column takes, as "?", but cannot be compared with
+  cursor.Bulk(SQL_ADD);
+  EXPECT_EQ(cursor.Scroll(SQL_FETCH_FIRST), TIds{1});
+}
+
 TEST(Changes, AreRefusedForRowsThatNoTableHas) {
   const TClient client;
   client.Run("CREATE TEMPORARY TABLE t (n INT, name CHAR(1)); INSERT t VALUES (NULL, NULL), (1, 'a'), (1, 'b')");

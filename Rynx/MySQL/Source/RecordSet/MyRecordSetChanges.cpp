@@ -92,10 +92,16 @@ bool TMySQLRecordSet::CompleteRecord(TItem item) {
   const TRowValues row = GetRecord(item);
   if (row.empty()) return false;
   connection_.StartTransaction();
-  TRecord whole = updater_->Complete(item, row);
-  if (!whole) return false;
-  PutRecord(item, std::move(whole));
-  return true;
+  try {
+    if (TRecord whole = updater_->Complete(item, row)) {
+      PutRecord(item, std::move(whole));
+      return true;
+    }
+  } catch (const EMySqlException& error) {
+    if (!FailedAlone(error)) throw;
+  }
+  updater_->GiveUp(item);
+  return false;
 }
 
 void TMySQLRecordSet::PutRecord(TItem item, TRecord record) {

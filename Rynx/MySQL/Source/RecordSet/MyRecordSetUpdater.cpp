@@ -166,6 +166,7 @@ void TMyUpdater::NoteServerValues(_TStatementType kind, TItem item, TNewValues v
 TRecord TMyUpdater::Complete(TItem item, TRowValues row) {
   TKeyAndDataFields search = source_.Keys;
   search.Data = unknown_.at(item);
+  if (search.Data.empty()) return {};  // given up
   const auto isUnknown = [&search](size_t i) { return std::ranges::count(search.Data, i) > 0; };
   if (search.Keys.empty() || std::ranges::any_of(search.Keys, isUnknown)) {
     search.Keys = source_.Keys.Data;

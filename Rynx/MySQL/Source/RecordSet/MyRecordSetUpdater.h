@@ -31,6 +31,8 @@ class TMyUpdater {
   bool IsIncomplete(TItem item) const { return unknown_.contains(item); }
   // Asks for the one row that has its key, or else all the other values; no record when there are several, or none.
   TRecord Complete(TItem item, TRowValues row);
+  // The row stays incomplete for good: the application may have seen its NULLs by now, and would write them back.
+  void GiveUp(TItem item) { unknown_.at(item).clear(); }
 
  private:
   bool IsRowOfTable(TRowValues row) const;
