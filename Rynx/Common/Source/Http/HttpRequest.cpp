@@ -82,7 +82,7 @@ std::unique_ptr<TKvHttpWebResponse> TKvHttpWebRequest::GetResponse(const TKvCanc
     CheckRequest();
     statusCode_ = 0;
     statusDescription_.clear();
-    exchange_.emplace();
+    exchange_ = TExchange{};
   }
   TKvCancellationToken::TRegistration interruption;
   if (token) interruption = token->Register([this] { Abort(); });

@@ -128,7 +128,9 @@ void TMySQLConnection::Open() {
   };
   // A back end that stays is not replaced: other threads may be asking it whether it is connected.
   link_->Close();
-  if (auto api = SelectMySQLAPI(settings_); typeid(*api) != typeid(*link_->Api)) link_->Api = std::move(api);
+  auto api = SelectMySQLAPI(settings_);
+  if (const auto& wanted = *api, &present = *link_->Api; typeid(wanted) != typeid(present))
+    link_->Api = std::move(api);
   link_->Api->Connect(options, [this] { SetUpSession(); });
 }
 
