@@ -41,7 +41,8 @@ TClient::TClient(const std::string& keywords, SQLINTEGER odbcVersion) {
 }
 
 void TClient::Connect(const std::string& keywords) {
-  const std::string text = "Driver=Quelta MySQL;" + TestServer().Keywords() + "Database=test;" + keywords;
+  // In capitals: under a Turkish locale the driver manager knows the keyword in no other spelling.
+  const std::string text = "DRIVER=Quelta MySQL;" + TestServer().Keywords() + "Database=test;" + keywords;
   CheckHandle(SQL_HANDLE_DBC, connection_,
               SQLDriverConnect(connection_, nullptr, Chars(text), SQL_NTS, nullptr, 0, nullptr, SQL_DRIVER_NOPROMPT));
   connectWarning_ = Record(SQL_HANDLE_DBC, connection_, 1).State;
