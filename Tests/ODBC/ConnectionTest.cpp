@@ -18,6 +18,12 @@ struct AConnection : testing::Test {
     return result;
   }
 
+  static SQLHSTMT Run(TODBCConnection& connection, std::string_view sql) {
+    SQLHSTMT statement = connection.Statements.Create(connection)->Handle();
+    EXPECT_EQ(SQLExecDirect(statement, Chars(sql), SQL_NTS), SQL_SUCCESS) << sql;
+    return statement;
+  }
+
   std::string Catalog() {
     char name[100] = "";
     SQLGetConnectAttr(Connection.Handle(), SQL_ATTR_CURRENT_CATALOG, name, sizeof name, nullptr);
@@ -62,6 +68,49 @@ TEST_F(AConnection, TakesItsDefaultsFromAttributes) {
   EXPECT_EQ(Connection.Diagnostics().Count(), 0u);
 }
 
+TEST_F(AConnection, HasTheIsolationThatWasAskedFor) {
+  const auto ask = [&](SQLLEN level) {
+    return SQLSetConnectAttr(Connection.Handle(), SQL_ATTR_TXN_ISOLATION, Number(level), 0);
+  };
+  ASSERT_EQ(ask(SQL_TXN_SERIALIZABLE), SQL_SUCCESS);
+  ASSERT_EQ(Connect(""), SQL_SUCCESS);
+  EXPECT_EQ(Connection.Engine.SingleValue("SELECT @@tx_isolation"), "SERIALIZABLE");
+  for (const auto& [level, name] : {std::pair(SQL_TXN_READ_UNCOMMITTED, "READ-UNCOMMITTED"),
+                                    {SQL_TXN_REPEATABLE_READ, "REPEATABLE-READ"},
+                                    {SQL_TXN_READ_COMMITTED, "READ-COMMITTED"}}) {
+    EXPECT_EQ(ask(level), SQL_SUCCESS);
+    EXPECT_EQ(Connection.Engine.SingleValue("SELECT @@tx_isolation"), name);
+  }
+}
+
+TEST_F(AConnection, HandsItsAttributesDownToNewStatements) {
+  SQLSetConnectAttr(Connection.Handle(), SQL_ATTR_QUERY_TIMEOUT, Number(77), 0);
+  SQLSetConnectAttr(Connection.Handle(), SQL_ATTR_METADATA_ID, Number(SQL_TRUE), 0);
+  ASSERT_EQ(Connect(""), SQL_SUCCESS);
+  const TODBCStatement& statement = *Connection.Statements.Create(Connection);
+  EXPECT_EQ(statement.QueryTimeout, 77u);
+  EXPECT_TRUE(statement.MetadataId);
+}
+
+TEST_F(AConnection, EndsItsTransactionWithAllOthersOfTheEnvironment) {
+  TODBCConnection& other = *Environment.Connections.Create(Environment);
+  Environment.Connections.Create(Environment);  // never connected
+  ASSERT_EQ(Connect("Database=test"), SQL_SUCCESS);
+  ASSERT_EQ(SQLDriverConnect(other.Handle(), nullptr, Chars(TestServer().Keywords()), SQL_NTS, nullptr, 0, nullptr,
+                             SQL_DRIVER_NOPROMPT),
+            SQL_SUCCESS);
+  Run(Connection, "CREATE OR REPLACE TABLE ended_together (n INT)");
+  for (const auto& [completion, rows] : {std::pair(SQL_ROLLBACK, "0"), {SQL_COMMIT, "2"}}) {
+    for (TODBCConnection* each : {&Connection, &other}) {
+      SQLSetConnectAttr(each->Handle(), SQL_ATTR_AUTOCOMMIT, Number(SQL_AUTOCOMMIT_OFF), 0);
+      Run(*each, "INSERT test.ended_together VALUES (1)");
+    }
+    EXPECT_EQ(SQLEndTran(SQL_HANDLE_ENV, Environment.Handle(), completion), SQL_SUCCESS);
+    for (TODBCConnection* each : {&Connection, &other})
+      EXPECT_EQ(each->Engine.SingleValue("SELECT COUNT(*) FROM test.ended_together"), rows);
+  }
+}
+
 TEST_F(AConnection, StaysClosedWhenItsOutputStringIsImpossible) {
   EXPECT_EQ(Connect("", -1), SQL_ERROR);
   EXPECT_EQ(Connection.Diagnostics().MostSevere(), ssHY090);
@@ -91,6 +140,21 @@ TEST_F(AConnection, FollowsTheDatabaseOfTheSession) {
   SQLExecDirect(statement, Chars("/* again */ use test"), SQL_NTS);
   SQLSetConnectAttr(Connection.Handle(), SQL_ATTR_CURRENT_CATALOG, Chars("mysql"), SQL_NTS);
   EXPECT_EQ(Connection.Engine.SingleValue("SELECT DATABASE()"), "mysql");
+}
+
+TEST_F(AConnection, TellsCountsOfRowsAsDiagnostics) {
+  ASSERT_EQ(Connect("Database=test"), SQL_SUCCESS);
+  SQLLEN count = 0;
+  SQLHSTMT statement = Run(Connection, "CREATE TEMPORARY TABLE counted SELECT * FROM seq_1_to_3");
+  EXPECT_EQ(SQLGetDiagField(SQL_HANDLE_STMT, statement, 0, SQL_DIAG_ROW_COUNT, &count, 0, nullptr), SQL_SUCCESS);
+  EXPECT_EQ(count, 3);
+  statement = Connection.Statements.Create(Connection)->Handle();
+  SQLSetStmtAttr(statement, SQL_ATTR_CURSOR_TYPE, Number(SQL_CURSOR_STATIC), 0);
+  ASSERT_EQ(SQLExecDirect(statement, Chars("SELECT * FROM counted LIMIT 2"), SQL_NTS), SQL_SUCCESS);
+  SQLGetDiagField(SQL_HANDLE_STMT, statement, 0, SQL_DIAG_CURSOR_ROW_COUNT, &count, 0, nullptr);
+  EXPECT_EQ(count, 2);
+  EXPECT_EQ(SQLGetDiagField(SQL_HANDLE_DBC, Connection.Handle(), 0, SQL_DIAG_ROW_COUNT, &count, 0, nullptr),
+            SQL_ERROR);
 }
 
 TEST_F(AConnection, HasNothingToRunAfterATextThatWasRefused) {

@@ -115,6 +115,15 @@ TEST_F(Describe, NamesColumnsAndWhereTheyComeFrom) {
   EXPECT_EQ(length, 18) << "bytes";
 }
 
+TEST_F(Describe, KnowsTheIdentifiersOfVersion2) {
+  ASSERT_EQ(Run("SELECT CAST(NULL AS DECIMAL(7,3)), 'abcde'"), SQL_SUCCESS);
+  EXPECT_EQ(Number(0, SQL_COLUMN_COUNT), 2);
+  EXPECT_EQ(Number(1, SQL_COLUMN_PRECISION), 7);
+  EXPECT_EQ(Number(1, SQL_COLUMN_SCALE), 3);
+  EXPECT_EQ(Number(1, SQL_COLUMN_NULLABLE), SQL_NULLABLE);
+  EXPECT_EQ(Number(2, SQL_COLUMN_LENGTH), 5);
+}
+
 TEST_F(Describe, TellsColumnsOfTheSameNameApart) {
   ASSERT_EQ(Run("SELECT 1 AS ID, 2 AS id, 3 AS ID"), SQL_SUCCESS);
   EXPECT_EQ(Name(1, SQL_DESC_NAME), "ID");

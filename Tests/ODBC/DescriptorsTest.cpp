@@ -57,6 +57,38 @@ TEST_F(Descriptors, TypesBringTheirFields) {
   EXPECT_EQ(SQLGetDescField(rows.Handle(), 3, SQL_DESC_TYPE, &rows, 0, nullptr), SQL_NO_DATA);
 }
 
+TEST_F(Descriptors, HoldWhatTheStatementWasTold) {
+  TODBCDescriptors& ard = Statement.ARD();
+  const struct {
+    TODBCDescriptors& descriptors;
+    SQLSMALLINT field;
+    SQLINTEGER attribute;
+  } headers[] = {
+      {ard, SQL_DESC_ARRAY_SIZE, SQL_ATTR_ROW_ARRAY_SIZE},
+      {ard, SQL_DESC_BIND_TYPE, SQL_ATTR_ROW_BIND_TYPE},
+      {ard, SQL_DESC_BIND_OFFSET_PTR, SQL_ATTR_ROW_BIND_OFFSET_PTR},
+      {ard, SQL_DESC_ARRAY_STATUS_PTR, SQL_ATTR_ROW_OPERATION_PTR},
+      {Statement.IPD(), SQL_DESC_ROWS_PROCESSED_PTR, SQL_ATTR_PARAMS_PROCESSED_PTR},
+  };
+  for (const auto& h : headers) {
+    SQLLEN value = 0;
+    EXPECT_EQ(Set(h.descriptors, 0, h.field, Number(8 * h.field)), ssSuccess) << h.field;
+    SQLGetStmtAttr(Statement.Handle(), h.attribute, &value, 0, nullptr);
+    EXPECT_EQ(value, 8 * h.field);
+    EXPECT_EQ(Get(h.descriptors, 0, h.field), 8 * h.field);
+  }
+
+  char value[20];
+  SQLLEN indicator, length;
+  SQLBindCol(Statement.Handle(), 2, SQL_C_CHAR, value, sizeof value, &indicator);
+  Set(ard, 2, SQL_DESC_OCTET_LENGTH_PTR, &length);
+  EXPECT_EQ(Get(ard, 0, SQL_DESC_COUNT), 2);
+  EXPECT_EQ(Get(ard, 2, SQL_DESC_DATA_PTR), reinterpret_cast<SQLLEN>(value));
+  EXPECT_EQ(Get(ard, 2, SQL_DESC_INDICATOR_PTR), reinterpret_cast<SQLLEN>(&indicator));
+  EXPECT_EQ(Get(ard, 2, SQL_DESC_OCTET_LENGTH_PTR), reinterpret_cast<SQLLEN>(&length));
+  EXPECT_EQ(Get(ard, 1, SQL_DESC_DATA_PTR), 0);
+}
+
 TEST_F(Descriptors, ABufferOfAnotherTypeIsBoundAnew) {
   TAppDescriptors& rows = Statement.ARD();
   char value[20];

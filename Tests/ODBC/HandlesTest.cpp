@@ -65,6 +65,13 @@ TEST_F(Handles, GiveTheirRecordsMostSevereFirstUntilTheNextCall) {
     EXPECT_EQ(SQLGetDiagField(SQL_HANDLE_STMT, Statement.Handle(), c.Record, c.Field, &value, 0, nullptr), c.Code);
     EXPECT_EQ(value, c.Value) << c.Field;
   }
+  for (const auto& [field, expected] :
+       {std::pair(SQL_DIAG_SQLSTATE, u"01004"), {SQL_DIAG_MESSAGE_TEXT, u"[Quelta][ODBC][MySQL]first"}}) {
+    char16_t text[99];
+    SQLSMALLINT bytes = 0;
+    SQLGetDiagFieldW(SQL_HANDLE_STMT, Statement.Handle(), 2, field, text, sizeof text, &bytes);
+    EXPECT_EQ(std::u16string_view(text, bytes / 2), expected);
+  }
   EXPECT_EQ(SQLFreeStmt(Statement.Handle(), SQL_UNBIND), SQL_SUCCESS);
   EXPECT_EQ(records(), "");
 }
@@ -95,6 +102,15 @@ TEST_F(Handles, ReadTextsByTheirLength) {
   EXPECT_EQ(TTextIn(text, 3).Read(), std::string("ä\0c", 4));
   EXPECT_EQ(TTextIn(text, 3, luBytes).Read(), "ä");
   EXPECT_THROW(TTextIn(text, -1).Read(), EODBCError);
+}
+
+TEST_F(Handles, TranslateNoTextAndNameNoCursor) {
+  char text[20] = "";
+  EXPECT_EQ(SQLNativeSql(Connection.Handle(), Chars("SELECT {fn NOW()}"), SQL_NTS, Chars({text, 20}), 20, nullptr),
+            SQL_SUCCESS);
+  EXPECT_STREQ(text, "SELECT {fn NOW()}");
+  EXPECT_EQ(SQLSetCursorName(Statement.Handle(), Chars("mine"), SQL_NTS), SQL_ERROR);
+  EXPECT_EQ(StateOf(Statement), ssIM001);
 }
 
 TEST_F(Handles, TellWhichFunctionsThereAre) {
