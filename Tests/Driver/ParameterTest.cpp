@@ -104,6 +104,35 @@ TEST(Parameters, ArriveAsTheyAre) {
   }
 }
 
+TEST(Parameters, WideTextsEndAtTheirZero) {
+  const TClient client;
+  const TStatement statement(client);
+  char16_t text[] = u"a\u0100😀\0behind";  // two zero bytes meet between the first characters
+  SQLLEN length = SQL_NTS;
+  SQLBindParameter(statement.Handle(), 1, SQL_PARAM_INPUT, SQL_C_WCHAR, SQL_WVARCHAR, 20, 0, text, sizeof text,
+                   &length);
+  statement.Execute("SELECT ?");
+  EXPECT_EQ(statement.Rows(), TTextRows{{"aĀ😀"}});
+}
+
+TEST(Parameters, ComeFromADescriptorOfTheApplication) {
+  const TClient client;
+  SQLHDESC descriptor;
+  ASSERT_EQ(SQLAllocHandle(SQL_HANDLE_DESC, client.Handle(), &descriptor), SQL_SUCCESS);
+  const TStatement statement(client);
+  SQLINTEGER replaced = 1, number = 42;
+  SQLBindParameter(statement.Handle(), 1, SQL_PARAM_INPUT, SQL_C_SLONG, SQL_INTEGER, 0, 0, &replaced, 0, nullptr);
+  SQLSetDescRec(descriptor, 1, SQL_C_SLONG, 0, 0, 0, 0, &number, nullptr, nullptr);
+  statement.Check(SQLSetStmtAttr(statement.Handle(), SQL_ATTR_APP_PARAM_DESC, descriptor, 0));
+  statement.Execute("SELECT ?");
+  EXPECT_EQ(statement.Rows(), TTextRows{{"42"}});
+
+  SQLCloseCursor(statement.Handle());
+  EXPECT_EQ(SQLFreeHandle(SQL_HANDLE_DESC, descriptor), SQL_SUCCESS);
+  statement.Execute("SELECT ?");
+  EXPECT_EQ(statement.Rows(), TTextRows{{"1"}});
+}
+
 TEST(Parameters, WarnOfDigitsThatNoDecimalHas) {
   const TClient client;
   const TStatement statement(client);
