@@ -107,11 +107,13 @@ TEST_F(Dialog, TestsTheConnection) {
         "SELECT IFNULL(SUM(total_connections), 0) FROM information_schema.user_statistics WHERE user = 'tried'");
   };
   const TTextRows before = logins();
+  // What comes from a data source names no driver: the setup library has to find its own.
+  ASSERT_EQ(Configure(ODBC_ADD_DSN, "DSN=tried;" + WithoutPassword() + ";UID=tried"), 0u);
   const auto user = User([] {
     Type("secret");
     Do("key alt+t Escape");
   });
-  EXPECT_EQ(Connect(WithoutPassword() + ";UID=tried", SQL_DRIVER_COMPLETE).Code, SQL_NO_DATA);
+  EXPECT_EQ(Connect("DSN=tried", SQL_DRIVER_COMPLETE).Code, SQL_NO_DATA);
   EXPECT_NE(logins(), before);
   admin.Run("DROP USER tried");
 }

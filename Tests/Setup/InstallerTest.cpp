@@ -20,6 +20,22 @@ TEST_F(Installation, MakesADataSourceThatWorksInIsql) {
   EXPECT_EQ(system(("echo 'SELECT 6 * 7' | " + WithSanitizer("isql -b -d, shop") + " | grep -qx 42").c_str()), 0);
 }
 
+TEST_F(Installation, MakesADataSourceThatAWideApplicationConnectsTo) {
+  ASSERT_EQ(Configure(ODBC_ADD_DSN, "DSN=wideapp;" + TestServer().Keywords() + "UID=nobody;PWD=wrong"), 0u);
+  SQLHANDLE environment, connection;
+  SQLAllocHandle(SQL_HANDLE_ENV, nullptr, &environment);
+  SQLSetEnvAttr(environment, SQL_ATTR_ODBC_VERSION, reinterpret_cast<SQLPOINTER>(SQL_OV_ODBC3), 0);
+  SQLAllocHandle(SQL_HANDLE_DBC, environment, &connection);
+  const auto wide = [](std::string_view text) { return std::vector<SQLWCHAR>(text.begin(), text.end()); };
+  auto name = wide("wideapp"), user = wide(TestServer().User), password = wide(TestServer().Password);
+  EXPECT_EQ(
+      SQLConnectW(connection, name.data(), name.size(), user.data(), user.size(), password.data(), password.size()),
+      SQL_SUCCESS);
+  SQLDisconnect(connection);
+  SQLFreeHandle(SQL_HANDLE_DBC, connection);
+  SQLFreeHandle(SQL_HANDLE_ENV, environment);
+}
+
 TEST_F(Installation, SavesAConnectionInAFileWithoutItsPassword) {
   const std::string path = PathOf("saved.dsn"), password = ";PWD=" + TestServer().Password;
   ASSERT_EQ(Connect(WithoutPassword() + password + ";SAVEFILE=" + path, SQL_DRIVER_NOPROMPT).Code, SQL_SUCCESS);
