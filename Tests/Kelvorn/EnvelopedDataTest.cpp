@@ -100,6 +100,25 @@ TEST_F(EnvelopedData, NamesTheOriginatorOfAKeyAgreement) {
   EXPECT_EQ(ErrorOf([] { TKvCMSOriginatorIdentifierOrKey(EC.Certificate, oitPublicKeyInfo); }), seInvalidInputArgs);
 }
 
+TEST_F(EnvelopedData, KeepsTheDatesOfKeysAndTheKeyingMaterial) {
+  auto message = TKvCMSEnvelopedData::Decode(
+      OpenSSL("cms -encrypt -binary -outform DER -aes128 -keyid -secretkeyid 0A -secretkey " + std::string(32, '1') +
+                  ' ' + EC.CertificateFile,
+              kContent));
+  const std::chrono::sys_seconds date(std::chrono::seconds(1'700'000'000));
+  auto& agreement = std::get<TKvCMSKeyAgreeRecipientInfo>(message.RecipientInfos.at(0));
+  agreement.RecipientIdentifier.KeyIdentifierDate = date;
+  agreement.UserKeyingMaterial = TBytes{1, 2, 3};
+  std::get<TKvCMSKEKRecipientInfo>(message.RecipientInfos.at(1)).Date = date;
+
+  const auto received =
+      TKvCMSEnvelopedData::Decode(OpenSSL("cms -cmsout -inform DER -outform DER", message.Encode()));
+  const auto& agreed = std::get<TKvCMSKeyAgreeRecipientInfo>(received.RecipientInfos.at(0));
+  EXPECT_EQ(agreed.RecipientIdentifier, agreement.RecipientIdentifier);
+  EXPECT_EQ(agreed.UserKeyingMaterial, agreement.UserKeyingMaterial);
+  EXPECT_EQ(std::get<TKvCMSKEKRecipientInfo>(received.RecipientInfos.at(1)).Date, date);
+}
+
 TEST_F(EnvelopedData, IsReadBesideAKeyAgreementWithNobody) {
   // Version, an originator's key identifier, an algorithm, and no keys.
   const TBytes nobody = HexToBytes("A110020103A003800107300406022A033000");

@@ -136,6 +136,7 @@ TEST_F(SignedData, SaysWhatTheSignerHasSet) {
   signer.SetContentType("1.2.3");
   signer.SetContentType("1.2.4");
   signer.SetMessageDigest(OpenSSL("dgst -sha384 -binary", kContent));
+  signer.UnsignedAttributes.emplace_back("1.2.5").AddValue("note", dtUTF8String);
   for (const year when : {1949y, 1950y, 2049y, 2050y}) {
     signer.SetSigningTime(sys_days(when / 6 / 1));
     TKvCMSSignedData message({kContent, "1.2.4"});
@@ -143,6 +144,7 @@ TEST_F(SignedData, SaysWhatTheSignerHasSet) {
     EXPECT_EQ(VerifyByPeer(message.Encode()), kContent);
     const TKvCMSSignature signature = TKvCMSSignedData::Decode(message.Encode()).Signatures.at(0);
     EXPECT_EQ(signature.SigningTime(), sys_days(when / 6 / 1));
+    EXPECT_EQ(signature.UnsignedAttributes.at(0).Values.at(0).AsString(), "note");
     EXPECT_EQ(signature.ContentType(), "1.2.4");
     EXPECT_EQ(signature.DigestAlgorithmIdentifier.Parameters(), HexToBytes("0500"));
   }

@@ -310,6 +310,17 @@ TEST(Tls, EitherSideCanGoBackToPlainBytes) {
   EXPECT_EQ(Take(*theirs, 5), "plain");
 }
 
+TEST(Tls, StillReadsAfterItHasStoppedSending) {
+  const TScriptedServer server({Serving("good", [](TScriptedClient& client) {
+    EXPECT_ANY_THROW(client.ReceiveBytes(1));
+    EXPECT_TRUE(SSL_get_shutdown(client.Tls()) & SSL_RECEIVED_SHUTDOWN);
+    client.SendBytes("last");
+  })});
+  const auto vio = Secure(server);
+  vio->Shutdown();
+  EXPECT_EQ(Take(*vio, 4), "last");
+}
+
 TEST(Tls, OnlyTheProcessThatConnectedSaysGoodbye) {
   std::promise<bool> heardGoodbye;
   const TScriptedServer server({Serving("good", [&](TScriptedClient& client) {

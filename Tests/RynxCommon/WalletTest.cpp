@@ -43,7 +43,7 @@ TEST(Wallet, IsReadOnFirstUseAndAgainAfterAnError) {
   EXPECT_EQ(MessageOf([&] { wallet.Keys().GetCount(); }), ErrorText(seWrongPKCS12Context));
   folder.Write("cwallet.sso", OpenSSL(exported + "secret"));
   EXPECT_EQ(MessageOf([&] { wallet.Keys().GetCount(); }), ErrorText(sePKCS12DataBroken));
-  folder.Write("cwallet.sso", OpenSSL(exported));
+  folder.Write("cwallet.sso", OpenSSL(exported + " -keypbe NONE"));
   EXPECT_EQ(wallet.Keys().GetCount(), 1u);
 
   folder.Write("cwallet.sso", OpenSSL(exported + " -nokeys"));
