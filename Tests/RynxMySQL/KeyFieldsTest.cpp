@@ -13,6 +13,7 @@ struct KeyFields : testing::Test, TTestDatabase {
     Sql("CREATE TEMPORARY TABLE k (id INT AUTO_INCREMENT PRIMARY KEY, code INT NOT NULL UNIQUE, maybe INT UNIQUE);"
         "CREATE TABLE two (a INT AUTO_INCREMENT, b INT, c INT, PRIMARY KEY (a, b));"
         "CREATE TABLE loose (n INT AUTO_INCREMENT, x INT, KEY (n));"
+        "CREATE TABLE db (n INT PRIMARY KEY);"
         "CREATE VIEW v AS SELECT a, b AS other FROM two");
   }
 };
@@ -31,6 +32,7 @@ TEST_F(KeyFields, CountOnlyWhenTheyAreWhole) {
       {"SELECT * FROM loose", "loose", "", "n,x"},
       {"SELECT other AS o FROM v", "v", "", "o"},
       {"SELECT y.a, x.b FROM two x, two y", "two", "", "a"},
+      {"SELECT n, Host FROM mysql.db, key_fields.db", "db", "n", "n"},
       {"SELECT 1, k.id, two.a FROM two JOIN k", "k", "id", "id"},
 
       {"SELECT * FROM (SELECT b a, a b FROM two) two", "", "", ""},
@@ -50,6 +52,8 @@ TEST_F(KeyFields, CountOnlyWhenTheyAreWhole) {
     EXPECT_EQ(result.Names(result.Keys.Data), c.data) << c.sql;
   }
   EXPECT_EQ(TKeyedResult(*this, "SELECT other AS o FROM v").Fields[0].ActualName, "other");
+  for (const char* sql : {"SELECT v.*, other AS o FROM v", "SELECT v.*, other AS o, v.* FROM v"})
+    EXPECT_EQ(TKeyedResult(*this, sql).Fields[2].ActualName, "other") << sql;
 }
 
 TEST_F(KeyFields, KnowTheIdentity) {
