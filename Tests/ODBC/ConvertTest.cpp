@@ -145,7 +145,7 @@ TEST(ODBCConverters, Bits) {
       {dtBit, one, dtAStr, csSuccess, "1", 1},
       {dtBit, one, dtAStr, csValueOverflow, "", 0},
       {dtBit, one, dtNumeric, csSuccess, Number(10, 1), 38, 1},
-      {dtBit, one, dtIntervalDay, csSuccess, Of(TInterval{SQL_IS_DAY, 0, {1}})},
+      {dtBit, one, dtIntervalDay, csSuccess, Of(TInterval{.Type = SQL_IS_DAY, .Fields = {1}})},
   });
 }
 

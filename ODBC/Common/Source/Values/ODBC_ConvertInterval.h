@@ -12,8 +12,9 @@ namespace odbc {
 
 // The interval structure of ODBC, with the fields of its two halves in the same places.
 struct TInterval {
-  int32_t Type;      // SQL_IS_YEAR to SQL_IS_MINUTE_TO_SECOND
-  int16_t Sign = 0;  // 1 is negative
+  int32_t Type;         // SQL_IS_YEAR to SQL_IS_MINUTE_TO_SECOND
+  int16_t Sign = 0;     // 1 is negative
+  int16_t Padding = 0;  // a member, or bytes of our stack would reach the application
   // Years or days, months or hours, minutes, seconds; then what is written behind the point of the seconds, read as a
   // whole number.
   uint32_t Fields[5] = {};

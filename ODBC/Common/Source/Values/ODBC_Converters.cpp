@@ -189,9 +189,8 @@ TConvertStatus ConvertDate(const TSQLTimeStamp& moment, TInterval& to) {
   TODBCTime time;
   const TConvertStatus status = ConvertDate(moment, time);
   const uint32_t msecs = moment.Fractions / 1'000'000;
-  return std::max(
-      status,
-      ConvertInterval(TInterval{SQL_IS_HOUR_TO_SECOND, 0, {0, time.Hour, time.Minute, time.Second, msecs}}, to));
+  const TInterval value{.Type = SQL_IS_HOUR_TO_SECOND, .Fields = {0, time.Hour, time.Minute, time.Second, msecs}};
+  return std::max(status, ConvertInterval(value, to));
 }
 
 template <TDataType Source, TDataType Dest>
