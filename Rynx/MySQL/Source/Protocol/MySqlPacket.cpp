@@ -5,9 +5,10 @@
 namespace rynx {
 
 void TPacketBuffer::Grow(size_t needed) {
-  constexpr size_t kFirst = 8192;
-  const size_t capacity = std::max({needed, capacity_ + capacity_ / 2, kFirst});
-  // Large blocks are remapped, not copied, so that a huge packet is never in memory twice.
+  // A packet of 16 MB is continued by the next, so it gets room for that at once. Blocks of twice this size are
+  // remapped when they grow, not copied: a huge packet is never in memory twice.
+  constexpr size_t kFirst = 8192, kFull = 16 << 20;
+  const size_t capacity = std::max({needed, capacity_ + capacity_ / 2, needed < kFull ? kFirst : 2 * kFull});
   char* const data = static_cast<char*>(std::realloc(data_.get(), capacity));
   if (!data) throw std::bad_alloc();
   std::ignore = data_.release();
