@@ -21,11 +21,7 @@ bool TKvASN1Compiler::Parse(TKvASN1Description description, TByteView data) {
 
 bool TKvASN1Compiler::Parse(TKvASN1Description description, std::istream& stream) {
   const std::streamoff start = stream.tellg();  // negative in a stream without positions
-  TBytes data;
-  uint8_t room[4096];
-  for (TByteView block; !(block = ReadBlock(stream, room)).empty();)
-    data.insert(data.end(), block.begin(), block.end());
-  streamData_ = std::move(data);
+  streamData_ = ReadToEnd(stream);
   const bool matches = Parse(description, streamData_);
   tree_->source_ = &stream;
   if (start > 0) tree_->offset_ = start;

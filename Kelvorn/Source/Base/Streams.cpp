@@ -35,6 +35,13 @@ TByteView ReadBlock(std::istream& stream, std::span<uint8_t> room) {
   return room.first(stream.gcount());
 }
 
+TBytes ReadToEnd(std::istream& stream) {
+  TBytes bytes, room(65536);
+  for (TByteView block; !(block = ReadBlock(stream, room)).empty();)
+    bytes.insert(bytes.end(), block.begin(), block.end());
+  return bytes;
+}
+
 void WriteBlock(std::ostream& stream, TByteView bytes) {
   CheckWritten(stream.write(AsText(bytes).data(), std::ssize(bytes)));
 }

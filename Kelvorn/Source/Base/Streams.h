@@ -10,6 +10,7 @@ namespace kelvorn {
 
 // Answers the start of the room that was filled: all of it but at the end of the stream.
 TByteView ReadBlock(std::istream& stream, std::span<uint8_t> room);
+TBytes ReadToEnd(std::istream& stream);
 void WriteBlock(std::ostream& stream, TByteView bytes);
 void Flush(std::ostream& stream);
 

@@ -67,12 +67,9 @@ void TBlob::Cancel() {
 }
 
 void TBlob::LoadFromStream(std::istream& stream) {
-  constexpr size_t kStreamBlock = 65536;
   stream.clear();
   stream.rdbuf()->pubseekpos(0, std::ios::in);
-  TBytes bytes, room(kStreamBlock);
-  for (kelvorn::TByteView block; !(block = kelvorn::ReadBlock(stream, room)).empty();)
-    bytes.insert(bytes.end(), block.begin(), block.end());
+  const TBytes bytes = kelvorn::ReadToEnd(stream);
   bytes.empty() ? Clear() : SetAsBytes(bytes);
 }
 
