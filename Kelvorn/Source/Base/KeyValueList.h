@@ -102,8 +102,7 @@ class TKeyValueList {
   }
 
   void Delete(size_t index) {
-    if (index >= Count()) ThrowListIndexError(index);
-    items_.erase(begin() + index);
+    EraseAt(items_, index);
     ItemsMoved();
   }
   void Remove(std::string_view key) {

@@ -12,12 +12,11 @@ void TDBTypeInfos::Add(TDBType type, std::string_view name, bool hasLength, bool
 }
 
 void TDBTypeInfos::Delete(size_t index) {
-  std::erase_if(infos_, [type = GetTypeInfo(index).DBType](const TDBTypeInfo& info) { return info.DBType == type; });
+  kelvorn::EraseAt(infos_, index);
 }
 
 const TDBTypeInfo& TDBTypeInfos::GetTypeInfo(size_t index) const {
-  if (index >= GetCount()) kelvorn::ThrowListIndexError(index);
-  return infos_[index];
+  return kelvorn::ItemAt(infos_, index);
 }
 
 const TDBTypeInfo* TDBTypeInfos::FindTypeInfo(TDBType type) const {

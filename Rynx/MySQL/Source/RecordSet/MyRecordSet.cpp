@@ -231,8 +231,7 @@ void TMySQLRecordSet::Disconnect() {
 
 // Servers before 4.1 have no other way to a HANDLER's rows than its session.
 bool TMySQLRecordSet::CanDisconnect() const {
-  return isFetched_ && (!smartFetch_ || OnConnectRequest) &&
-         (!Options.Keys.UseHandler || connection_.Version().IsAtLeast(4, 1, 0));
+  return isFetched_ && (!smartFetch_ || OnConnectRequest) && (!Options.Keys.UseHandler || connection_.IsServer41());
 }
 
 void TMySQLRecordSet::BreakFetch() {

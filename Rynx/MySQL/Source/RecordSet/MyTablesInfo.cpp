@@ -58,8 +58,7 @@ bool TZnTablesInfo::IsSame(std::string_view a, std::string_view b) const {
 }
 
 const TMyTableInfo& TZnTablesInfo::GetItem(int64_t index) const {
-  if (index < 0 || index >= std::ssize(Items)) kelvorn::ThrowListIndexError(index);
-  return Items[index];
+  return kelvorn::ItemAt(Items, static_cast<size_t>(index));
 }
 
 std::optional<size_t> TZnTablesInfo::IndexByName(std::string_view name) const {
