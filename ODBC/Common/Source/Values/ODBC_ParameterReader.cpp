@@ -114,9 +114,6 @@ struct TRangeCheck {
   }
 };
 
-// Some programs hold the zero date of the server as this day.
-constexpr TODBCDate kZeroDate{100, 1, 1};
-
 }  // namespace
 
 SQLSMALLINT CTypeOf(const TAppDesc& buffer, const TIPDesc& parameter) {
@@ -257,13 +254,13 @@ TParamValue TParameterReader::ValueOf(TDataType type, const void* data, size_t s
       return TDecimalValue{scratch_ = BcdToText(Load<TBcd>(data))};
     case dtODBCDate: {
       const auto date = Load<TODBCDate>(data);
-      return date == kZeroDate ? TODBCDate{} : date;
+      return date == kZeroDateMarker ? TODBCDate{} : date;
     }
     case dtODBCTime:
       return Load<TODBCTime>(data);
     case dtSQLTimeStamp: {
       const auto timeStamp = Load<TSQLTimeStamp>(data);
-      return timeStamp.Date() == kZeroDate && timeStamp.Time() == TODBCTime{} ? TSQLTimeStamp{} : timeStamp;
+      return timeStamp.Date() == kZeroDateMarker && timeStamp.Time() == TODBCTime{} ? TSQLTimeStamp{} : timeStamp;
     }
     case dtWStr:
       return TTextValue{Narrow({static_cast<const char16_t*>(data), size / sizeof(char16_t)})};

@@ -15,6 +15,8 @@ struct TODBCDate {
   uint16_t Day;
   auto operator<=>(const TODBCDate&) const = default;
 };
+// Some programs hold the zero date of a server as this day.
+inline constexpr TODBCDate kZeroDateMarker{100, 1, 1};
 struct TODBCTime {
   uint16_t Hour;
   uint16_t Minute;

@@ -113,7 +113,7 @@ bool IsZeroDate(const Variant& value) {
 }
 
 Variant ZeroDateAsDays(const TReadOptions& options) {
-  return options.NullForZeroDate ? Variant(TNull()) : Variant(*TryMakeDate({100, 1, 1}));
+  return options.NullForZeroDate ? Variant(TNull()) : Variant(*TryMakeDate(kZeroDateMarker));
 }
 
 Variant CompressedForServer(const TMySQLFieldDesc& field, Variant value, TCompressBlobMode mode) {

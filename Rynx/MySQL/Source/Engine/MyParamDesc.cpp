@@ -24,9 +24,9 @@ std::string SpanText(TDateTime span) {
 
 // For a time, what is held of a TDateTime is a number of hours, and no longer shows it.
 bool IsZeroDateMarker(const Variant& given, const TParamValue& value) {
-  constexpr TSQLTimeStamp kMarker = {100, 1, 1, 0, 0, 0, 0};
+  constexpr TSQLTimeStamp kMarker = {kZeroDateMarker.Year, kZeroDateMarker.Month, kZeroDateMarker.Day, 0, 0, 0, 0};
   if (given.Get<TDateTime>() && given.ToSQLTimeStamp() == kMarker) return true;
-  if (const auto* date = std::get_if<TODBCDate>(&value)) return *date == kMarker.Date();
+  if (const auto* date = std::get_if<TODBCDate>(&value)) return *date == kZeroDateMarker;
   const auto* moment = std::get_if<TSQLTimeStamp>(&value);
   return moment && *moment == kMarker;
 }
