@@ -209,13 +209,13 @@ TEST_F(ProcedureCall, HasNoStreamToWaitForWhenItIsNull) {
 }
 
 TEST_F(ProcedureCall, GoesOnWithTheNextSetWhenTheStreamsOfOneAreRead) {
-  Create("PROCEDURE echo(IN a INT, OUT t TEXT) SET t = NULLIF(a, 2)");
+  Create("PROCEDURE null_if_two(IN a INT, OUT t TEXT) SET t = NULLIF(a, 2)");
   SQLINTEGER in[] = {1, 2, 3};
   SQLLEN lengths[3] = {};
   SQLSetStmtAttr(Statement.Handle(), SQL_ATTR_PARAMSET_SIZE, reinterpret_cast<SQLPOINTER>(3), 0);
   Bind(1, SQL_PARAM_INPUT, SQL_C_SLONG, SQL_INTEGER, in, 0, nullptr);
   Bind(2, SQL_PARAM_OUTPUT_STREAM, SQL_C_CHAR, SQL_LONGVARCHAR, Text, 0, lengths);
-  ASSERT_EQ(Statement.Execute("{call echo(?, ?)}"), SQL_PARAM_DATA_AVAILABLE);
+  ASSERT_EQ(Statement.Execute("{call null_if_two(?, ?)}"), SQL_PARAM_DATA_AVAILABLE);
   std::string read;
   for (SQLPOINTER token; Statement.Check(SQLParamData(Statement.Handle(), &token)) == SQL_PARAM_DATA_AVAILABLE;)
     read += Statement.Text(2);
