@@ -1,6 +1,8 @@
 // What applications get of every column type, in the C types that make sense of it.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 #include "Support/Client.h"
 
 using namespace std::string_literals;

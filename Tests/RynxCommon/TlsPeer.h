@@ -28,7 +28,7 @@ class TPki : public TFolder {
     Issue("middle", "ca", "");
     Issue("below", "middle", leaf);
     Issue("forged", "good", leaf);
-    Issue("expired", "ca", leaf, "-days -1");
+    Issue("expired", "ca", leaf, "-days 0");
     Issue("weak", "system", leaf, "-sha1");
     Issue("mail", "ca", leaf + "-addext extendedKeyUsage=emailProtection");
     Issue("strange", "ca", leaf + "-addext 1.2.3.4=critical,DER:0500");

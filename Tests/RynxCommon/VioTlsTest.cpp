@@ -222,7 +222,8 @@ TEST(Tls, WaitsForWholeRecordsAndLosesNothingToATimeOut) {
   EXPECT_TRUE(vio->WaitForData(-1));
   EXPECT_EQ(Take(*vio, 10), "whole");
   EXPECT_FALSE(vio->TimedOut());
-  EXPECT_NE(vio->LastError().find("bad record mac"), std::string::npos) << vio->LastError();
+  const std::string error = vio->LastError();  // OpenSSL 3.5 has other words
+  EXPECT_NE(std::min(error.find("bad record mac"), error.find("record layer failure")), std::string::npos) << error;
   EXPECT_FALSE(Put(*vio, "more"));
 }
 

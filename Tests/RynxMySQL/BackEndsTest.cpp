@@ -117,6 +117,7 @@ TEST(ClientLibrary, HasTlsWithATrustedServerOrNoLogin) {
   TMySQLAPIClient connection;
   auto options = ServerOptions();
   options.SSL.Enabled = true;
+  options.SSL.CA = TestServer().Certificates + "/client.pem";
   EXPECT_EQ(ErrorOf([&] { connection.Connect(options); }), 2026);
   options.SSL.CA = TestServer().Certificates + "/ca.pem";
   connection.Connect(options);

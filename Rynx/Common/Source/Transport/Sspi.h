@@ -2,6 +2,7 @@
 // tokens; it is opened by name, so the driver runs without it.
 #pragma once
 
+#include <cstdint>
 #include <string>
 #include <string_view>
 
