@@ -44,6 +44,25 @@ TEST(Cancel, NeverHitsAnotherStatement) {
   canceller.join();
 }
 
+// Its thread is joined only when the application has gone on, and perhaps freed what it was cancelling.
+TEST(Cancel, IsOverWhenTheCancelledCallReturns) {
+  const TClient watcher;
+  enum { kExecuteAgain, kFree, kDisconnect, kWaysToGoOn };
+  for (int i = 0; i < 5 * kWaysToGoOn; ++i) {
+    auto client = std::make_unique<TClient>();
+    auto statement = std::make_unique<TStatement>(*client);
+    const std::string whetherItRuns = WhetherItRuns(client->Ask("SELECT CONNECTION_ID()")[0][0], "DO SLEEP");
+    const std::jthread canceller([&, handle = statement->Handle()] {
+      EXPECT_TRUE(Await([&] { return !watcher.Ask(whetherItRuns).empty(); }));
+      EXPECT_EQ(SQLCancel(handle), SQL_SUCCESS);
+    });
+    EXPECT_EQ(FailureOf([&] { statement->Execute("DO SLEEP(100)"); }), "HY008");
+    if (i % kWaysToGoOn == kExecuteAgain) statement->Execute("DO SLEEP(0.5)");
+    if (i % kWaysToGoOn != kDisconnect) statement.reset();
+    client.reset();
+  }
+}
+
 void RunInThreads(int count, const std::function<void(int)>& work) {
   std::vector<std::thread> threads;
   for (int i = 0; i < count; ++i) threads.emplace_back(work, i);

@@ -186,12 +186,18 @@ TEST_P(Session, IsCancelledAndGoesOn) {
   TMySQLAPI &connection = Connect(), &watcher = Connect();
   connection.Query("SET @kept = 'kept'", 0);
   std::atomic<bool> mark = false;
-  const std::jthread canceller([&] {
-    const std::string state = "SELECT state FROM information_schema.processlist WHERE id = ";
-    while (RowsOf(watcher, state + std::to_string(connection.ThreadId())) != "User sleep") std::this_thread::yield();
-    connection.Cancel(mark);
-  });
-  EXPECT_EQ(ErrorOf([&] { connection.Query("SELECT SLEEP(100)", {0, &mark}); }), kInterrupted);
+  for (int i = 0; i < 5; ++i) {
+    const std::jthread canceller([&] {
+      const std::string state = "SELECT state FROM information_schema.processlist WHERE id = ";
+      while (RowsOf(watcher, state + std::to_string(connection.ThreadId())) != "User sleep")
+        std::this_thread::yield();
+      connection.Cancel(mark);
+    });
+    EXPECT_EQ(ErrorOf([&] { connection.Query("SELECT SLEEP(100)", {0, &mark}); }), kInterrupted);
+    // The owner's next command has the same mark.
+    mark = false;
+    EXPECT_EQ(Rows(*connection.Query("SELECT SLEEP(0.3)", {0, &mark})), "0");
+  }
   EXPECT_EQ(RowsOf(connection, "SELECT @kept"), "kept");
 }
 

@@ -105,10 +105,12 @@ SQLRETURN SQL_API SQLRowCount(SQLHSTMT handle, SQLLEN* count) {
 
 // Stands outside the frame of Call: another thread may be inside the statement and own its records.
 SQLRETURN SQL_API SQLCancel(SQLHSTMT handle) {
-  TODBCStatement* statement = TODBCObject::Find<TODBCStatement>(handle);
+  const TCancelling cancelling(handle, SQL_HANDLE_STMT);
+  auto* const statement = static_cast<TODBCStatement*>(cancelling.Object());
   if (!statement) return SQL_INVALID_HANDLE;
   try {
-    statement->Cancel();
+    if (cancelling.Place() == TPresence::cpBesideWork) statement->Break();
+    if (cancelling.Place() == TPresence::cpAlone) statement->CancelIdle();
     return SQL_SUCCESS;
   } catch (const std::exception&) {
     return SQL_ERROR;

@@ -1,6 +1,10 @@
 #include "Handles/ODBC_Base.h"
 
+#include <sys/single_threaded.h>
+
+#include <chrono>
 #include <shared_mutex>
+#include <thread>
 #include <unordered_set>
 
 namespace odbc {
@@ -29,6 +33,42 @@ thread_local TLastHandle lastHandle;
 
 }  // namespace
 
+// Like the system's mutexes, both save the atomic operation in a process with one thread. It would be the dearest
+// part of a small call.
+void TPresence::lock() {
+  if (__libc_single_threaded) return present_.store(1, std::memory_order_relaxed);
+  for (int present = 0; !present_.compare_exchange_weak(present, 1); present = 0)
+    if (present != 0) present_.wait(present);
+}
+
+void TPresence::unlock() {
+  if (__libc_single_threaded) return present_.store(0, std::memory_order_relaxed);
+  if (int alone = 1; !present_.compare_exchange_strong(alone, 0)) {
+    const kelvorn::TUncancellable uncancellable;
+    // A cancel does not wake whom it keeps waiting, and gets a moment more: behind SQLCancel, the driver manager
+    // still writes to the handle that the application may free as soon as we return.
+    constexpr std::chrono::milliseconds kMoment(1);
+    present_ |= kIsLeaving;
+    while (present_ != (kIsLeaving | 1)) std::this_thread::sleep_for(kMoment);
+    std::this_thread::sleep_for(kMoment);
+    present_ = 0;
+  }
+  present_.notify_one();
+}
+
+TPresence::TCancelPlace TPresence::EnterToCancel() {
+  int present = present_;
+  do
+    if (present & kIsLeaving) return cpTooLate;
+  while (!present_.compare_exchange_weak(present, present + 1));
+  return present == 0 ? cpAlone : cpBesideWork;
+}
+
+void TPresence::Leave(TCancelPlace place) {
+  if (place == cpAlone) unlock();
+  if (place == cpBesideWork) --present_;
+}
+
 TODBCObject::TODBCObject(SQLSMALLINT type, TODBCObject* parent) : type_(type), parent_(parent) {
   TRegistry& registry = Registry();
   const std::unique_lock guard(registry.Lock);
@@ -36,10 +76,20 @@ TODBCObject::TODBCObject(SQLSMALLINT type, TODBCObject* parent) : type_(type), p
 }
 
 TODBCObject::~TODBCObject() {
+  Unregister();
+}
+
+void TODBCObject::Unregister() {
   TRegistry& registry = Registry();
   const std::unique_lock guard(registry.Lock);
   registry.Live.erase(this);
   ++registry.Deaths;
+}
+
+void TODBCObject::Retire() {
+  Unregister();
+  // A forked child has none of the threads that were inside.
+  if (!process_.IsInherited()) Enter();
 }
 
 TODBCObject* TODBCObject::Find(SQLHANDLE handle, SQLSMALLINT type) {
@@ -53,6 +103,20 @@ TODBCObject* TODBCObject::Find(SQLHANDLE handle, SQLSMALLINT type) {
   }
   const auto object = static_cast<TODBCObject*>(handle);
   return object->type_ == type ? object : nullptr;
+}
+
+TCancelling::TCancelling(SQLHANDLE handle, SQLSMALLINT type) {
+  TRegistry& registry = Registry();
+  const std::shared_lock guard(registry.Lock);  // Retire takes it before it looks who is inside
+  if (!registry.Live.contains(handle)) return;
+  auto* const object = static_cast<TODBCObject*>(handle);
+  if (object->type_ != type) return;
+  object_ = object;
+  place_ = object->presence_.EnterToCancel();
+}
+
+TCancelling::~TCancelling() {
+  if (place_ != TPresence::cpTooLate) object_->presence_.Leave(place_);
 }
 
 }  // namespace odbc

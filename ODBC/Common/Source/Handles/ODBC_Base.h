@@ -2,13 +2,34 @@
 #pragma once
 
 #include <algorithm>
+#include <atomic>
 #include <memory>
 #include <mutex>
 #include <vector>
 
+#include "Base/Process.h"
 #include "Handles/ODBC_Diagnostics.h"
 
 namespace odbc {
+
+// Who is inside the functions of a handle: one thread at work, for which this is a mutex, and cancels beside it. It
+// leaves after them, so that a cancel ends the call that it has met and never a later one.
+class TPresence {
+ public:
+  void lock();
+  void unlock();
+
+  // A cancel never waits. Where nobody is at work it has the lock. It comes too late for a thread that is leaving,
+  // and must not touch the handle then.
+  enum TCancelPlace { cpTooLate, cpBesideWork, cpAlone };
+  TCancelPlace EnterToCancel();
+  void Leave(TCancelPlace place);
+
+ private:
+  static constexpr int kIsLeaving = 1 << 30;
+
+  std::atomic<int> present_ = 0;  // how many, and the flag for the one at work
+};
 
 class TODBCObject {
  public:
@@ -30,17 +51,38 @@ class TODBCObject {
   TDiagnostics& Diagnostics() { return diagnostics_; }
 
   // One thread at a time is inside the functions of a handle.
-  std::unique_lock<std::mutex> Enter() { return std::unique_lock(calls_); }
+  std::unique_lock<TPresence> Enter() { return std::unique_lock(presence_); }
 
  protected:
   TODBCObject(SQLSMALLINT type, TODBCObject* parent);
-  std::unique_lock<std::mutex> TryToEnter() { return std::unique_lock(calls_, std::try_to_lock); }
+  // From now on nobody finds the handle, and nobody is inside.
+  void Retire();
 
  private:
+  friend class TCancelling;
+
+  void Unregister();
+
   const SQLSMALLINT type_;
   TODBCObject* const parent_;
-  std::mutex calls_;
+  const kelvorn::TProcessMark process_;
+  TPresence presence_;
   TDiagnostics diagnostics_;
+};
+
+// The way into a handle for a cancel. The handle is not freed while it is there.
+class TCancelling {
+ public:
+  TCancelling(SQLHANDLE handle, SQLSMALLINT type);
+  TCancelling(const TCancelling&) = delete;
+  ~TCancelling();
+
+  TODBCObject* Object() const { return object_; }  // nullptr: there is no such handle
+  TPresence::TCancelPlace Place() const { return place_; }
+
+ private:
+  TODBCObject* object_ = nullptr;
+  TPresence::TCancelPlace place_ = TPresence::cpTooLate;
 };
 
 // The child handles that a handle owns, in the order of their creation. Several threads may add and free them.

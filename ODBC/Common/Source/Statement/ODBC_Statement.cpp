@@ -150,17 +150,17 @@ void TODBCStatement::LeaveResult() {
   state_ = sql_.empty() ? ssInactive : ssSqlParsed;
 }
 
-void TODBCStatement::Cancel() {
-  const auto idle = TryToEnter();
-  if (!idle) {
-    // Another thread is at work here: its rows and records are its own, it only learns that it is to stop.
-    try {
-      return records_.BreakFetch();
-    } catch (const std::exception& e) {
-      Diagnostics().Add(ssHY018, e.what());
-      throw;
-    }
+// The rows and records are the other thread's own: it only learns that it is to stop.
+void TODBCStatement::Break() {
+  try {
+    records_.BreakFetch();
+  } catch (const std::exception& e) {
+    Diagnostics().Add(ssHY018, e.what());
+    throw;
   }
+}
+
+void TODBCStatement::CancelIdle() {
   Diagnostics().Clear();
   if (state_ == ssNeedColumnData) return positioned_->CancelNeedPutData();
   if (state_ == ssNeedParamData) state_ = ssPrepared;
@@ -174,6 +174,7 @@ void TODBCStatement::Cancel() {
 }
 
 void TODBCStatement::CloseForGood() {
+  Retire();
   try {
     Close();
   } catch (const std::exception&) {

@@ -107,10 +107,12 @@ class TODBCStatement : public TODBCObject {
   void LeaveResult();
   // Closes the cursor. The text stays.
   void Close();
-  // The same before the statement is freed.
+  // The same before the statement is freed. Waits for what other threads are doing here.
   void CloseForGood();
-  // For any thread: ends what another one is doing here, or else closes the cursor.
-  void Cancel();
+  // For SQLCancel. Ends what another thread is doing here.
+  void Break();
+  // Where none is: closes the cursor, or gives up an execution that awaits data.
+  void CancelIdle();
 
   // Rows that the last execution changed; -1 where there is nothing to count.
   SQLLEN RowCount = -1;

@@ -48,6 +48,7 @@ void TAnswerStream::Step(TPacketBuffer& packet) {
     EndResult(ReadOk(packet, session_.login_.Capabilities).Status);
   } else if (awaited_ == awResult) {
     awaited_ = awColumns;
+    session_.isSendingRows_ = true;
   } else if (IsEndOfRows(packet)) {
     const uint16_t status = ReadEnd(packet).Status;
     if (awaited_ == awRows) return EndResult(status);

@@ -131,6 +131,8 @@ void TMySqlSession::Ping() {
 void TMySqlSession::WorkFor(const std::atomic<bool>* mark) {
   const std::lock_guard lock(cancelLock_);
   worksFor_ = mark;
+  ++workNumber_;
+  isSendingRows_ = false;
   workChanged_.notify_all();
 }
 
@@ -144,9 +146,12 @@ void TMySqlSession::Cancel(const std::atomic<bool>& mark) {
   // A KILL QUERY that arrives before the server has begun with the command does nothing. So it is repeated.
   constexpr int kAttempts = 3;
   constexpr milliseconds kPatience(200);
-  const auto hasEnded = [&] { return worksFor_ != &mark || !Connected(); };
   std::unique_lock lock(cancelLock_);
+  const auto hasEnded = [&, number = workNumber_] {
+    return worksFor_ != &mark || workNumber_ != number || !Connected();
+  };
   for (int i = 0; i < kAttempts && !hasEnded() && killQuery_; ++i) {
+    const bool hadBegun = isSendingRows_;
     try {
       killQuery_(login_.ThreadId);
     } catch (const std::exception&) {
@@ -155,6 +160,7 @@ void TMySqlSession::Cancel(const std::atomic<bool>& mark) {
       login_.Net.Vio().Abort();
       throw;
     }
+    if (hadBegun) return;
     workChanged_.wait_for(lock, kPatience, hasEnded);
   }
 }

@@ -116,6 +116,8 @@ class TMySqlSession {
   std::mutex cancelLock_;
   std::condition_variable workChanged_;
   const std::atomic<bool>* worksFor_ = nullptr;
+  uint32_t workNumber_ = 0;  // of that command, for its owner may have another one soon
+  std::atomic<bool> isSendingRows_ = false;
 
   std::mutex notesLock_;
   std::list<uint32_t> closedStatements_;
