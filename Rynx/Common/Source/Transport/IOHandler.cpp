@@ -6,9 +6,15 @@
 namespace rynx {
 
 std::unique_ptr<TZnVio> CreateLink(const TZnRoute& route) {
-  if (route.IsLocal) return std::make_unique<TMySqlVioPipe>(route.Server);
-  if (route.Http.Enabled) throw kelvorn::InvalidOperationException("The HTTP tunnel needs its handler");
-  return std::make_unique<TZnVioTcp>(route.Server, route.Port, route.IPVersion, route.Proxy);
+  std::unique_ptr<TZnVioSocket> link;
+  if (route.IsLocal)
+    link = std::make_unique<TMySqlVioPipe>(route.Server);
+  else if (route.Http.Enabled)
+    throw kelvorn::InvalidOperationException("The HTTP tunnel needs its handler");
+  else
+    link = std::make_unique<TZnVioTcp>(route.Server, route.Port, route.IPVersion, route.Proxy);
+  link->ShareAddress(route.ReachedAddress);
+  return link;
 }
 
 std::unique_ptr<TZnVio> TZnIOHandler::Connect(const TZnRoute& route) {

@@ -8,6 +8,8 @@
 
 namespace rynx {
 
+struct TSocketAddress;
+
 // The address family to use. ivIPv6 prefers IPv6 and ivIPBoth IPv4; both take the other family where a host has no
 // address of the first.
 enum class TIPVersion : uint8_t { ivIPv4, ivIPv6, ivIPBoth };
@@ -93,6 +95,8 @@ struct TZnRoute {
   TProxyOptions Proxy{};
   TSSLOptions SSL{};
   TSSHOptions SSH{};
+  // As with the SSH server's key: copies that share it all go to the host that the first connection has reached.
+  std::shared_ptr<TSocketAddress> ReachedAddress{};
 };
 
 }  // namespace rynx

@@ -32,9 +32,10 @@ constexpr const char* kNoOption = "Error on retrieving socket options";
 
 }  // namespace
 
-void TZnVioSocket::Open(const std::vector<TSocketAddress>& addresses, const std::string& target,
+void TZnVioSocket::Open(std::vector<TSocketAddress> addresses, const std::string& target,
                         const std::vector<TSocketAddress>& sources) {
   Reset();
+  if (KnowsAddress()) addresses = {*reached_};
   const TDeadline deadline = Within(ConnectionTimeout());
   int code = 0;
   auto untried = static_cast<int>(addresses.size());
@@ -42,6 +43,7 @@ void TZnVioSocket::Open(const std::vector<TSocketAddress>& addresses, const std:
     // Each address gets an equal share of the time that is left, so that a silent one does not use up all.
     const int left = deadline.Left();
     code = TryAddress(address, sources, left < 0 ? left : left / untried--);
+    if (code == 0 && reached_) *reached_ = address;
     if (code == 0 || aborted_) break;
   }
   if (code == 0 && !aborted_) return;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <atomic>
+#include <memory>
 #include <mutex>
 
 #include "Transport/Addresses.h"
@@ -35,11 +36,16 @@ class TZnVioSocket : public TZnVio {
   void SetSendBuffer(int bytes);
   void SetReceiveBuffer(int bytes);
 
+  // The first connection of all sockets that share it leaves the address there that it has reached. The later ones
+  // go to no other, whatever their names stand for by then.
+  void ShareAddress(std::shared_ptr<TSocketAddress> reached) { reached_ = std::move(reached); }
+
  protected:
+  bool KnowsAddress() const { return reached_ && reached_->Length > 0; }
   // Opens a socket to one of these addresses, in the place of the one before. The connection time-out covers them
   // all. `target` names the server in the messages. Where there are `sources`, the connection leaves from one of
   // them.
-  void Open(const std::vector<TSocketAddress>& addresses, const std::string& target,
+  void Open(std::vector<TSocketAddress> addresses, const std::string& target,
             const std::vector<TSocketAddress>& sources = {});
   // The same for a socket that is bound to the address, and never waits.
   void OpenBound(const TSocketAddress& address, const std::string& name);
@@ -76,6 +82,7 @@ class TZnVioSocket : public TZnVio {
   int receiveBuffer_ = kOwnChoice;
   int appliedReceiveTimeout_ = 0;
   int appliedSendTimeout_ = 0;
+  std::shared_ptr<TSocketAddress> reached_;
 };
 
 }  // namespace rynx

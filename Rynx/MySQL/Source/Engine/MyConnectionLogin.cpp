@@ -6,6 +6,7 @@
 #include "Base/Text.h"
 #include "Engine/MyBackEnds.h"
 #include "Engine/MyConnection.h"
+#include "Transport/Addresses.h"
 
 namespace rynx {
 namespace {
@@ -53,8 +54,9 @@ TMySqlOptions OptionsOf(const TMySQLSettings& settings) {
     for (std::string* file : {&options.SSL.CA, &options.SSL.Cert, &options.SSL.Key})
       std::ranges::replace(*file, '\\', '/');
   }
-  // A cancel connects again: to the SSH server that was believed now, also where its key could not be stored, and
-  // when the program may have changed its current folder.
+  // A cancel connects again: to the address that answers now, to the SSH server that was believed now, also where its
+  // key could not be stored, and when the program may have changed its current folder.
+  options.ReachedAddress = std::make_shared<TSocketAddress>();
   if (options.SSH.Enabled) options.SSH.AcceptedKey = std::make_shared<std::string>();
   for (std::string* file : {&options.SSL.CA, &options.SSL.Cert, &options.SSL.Key, &options.SSH.ClientKey,
                             &options.SSH.ServerKey, &options.SSH.Path})

@@ -114,6 +114,8 @@ struct TMySqlOptions {
   THttpOptions Http;
   TSSLOptions SSL;
   TSSHOptions SSH;
+  // As in TZnRoute.
+  std::shared_ptr<TSocketAddress> ReachedAddress;
   std::vector<std::string> EmbParams;  // the arguments that the embedded server starts with
 
   // Answers a question of the "dialog" authentication plugin; without it the answer is the password.

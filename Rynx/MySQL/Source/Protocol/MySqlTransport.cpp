@@ -50,7 +50,8 @@ TZnRoute RouteOf(const TMySqlOptions& options) {
           .Http = options.Http,
           .Proxy = options.Proxy,
           .SSL = options.SSL,
-          .SSH = options.SSH};
+          .SSH = options.SSH,
+          .ReachedAddress = options.ReachedAddress};
 }
 
 // Null where the bytes travel as they are.
