@@ -105,12 +105,32 @@ TEST_F(MyEvents, ATransactionIsNeitherRepeatedNorCommittedInANewSession) {
     Kill();
     EXPECT_THROW(Sql("INSERT INTO t VALUES (2)"), EMyError);
     EXPECT_TRUE(Connection.Reconnected());
-    Sql("INSERT INTO t SELECT 3 FROM DUAL WHERE NOT @@autocommit");
+    // Where it would commit itself, it is refused.
+    EXPECT_EQ(MessageOf([&] { Sql("INSERT INTO t VALUES (3)"); }).empty(), isManual);
     for (int i = 0; i < 2; ++i) EXPECT_THROW(isManual ? Connection.Commit() : void(Sql("COMMIT")), EMyError);
     isManual ? Connection.Rollback() : void(Sql("ROLLBACK"));
     Sql("COMMIT");
     EXPECT_EQ(Sql("SELECT a FROM t"), "");
   }
+}
+
+TEST_F(MyEvents, NothingIsDoneBetweenALostTransactionAndItsRollback) {
+  AlwaysReconnect();
+  Connection.Events.OnReconnectSuccess = [this] { Connection.ExecuteSQL("SET @is_set_up = 1"); };
+  Command.SetSQL("INSERT INTO t VALUES (3)");
+  Command.Prepare();
+  TMySQLTransaction& transaction = Connection.GetInternalTransaction();
+  transaction.StartTransaction();
+  Sql("INSERT INTO t VALUES (1)");
+  Kill();
+  EXPECT_THROW(Sql("INSERT INTO t VALUES (2)"), EMyError);
+  EXPECT_TRUE(Connection.Reconnected());
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_THROW(Command.Execute(), EMyError);
+    EXPECT_THROW(transaction.Savepoint("s"), EMyError);
+  }
+  transaction.Rollback();
+  EXPECT_EQ(Sql("SELECT @is_set_up, COUNT(*) FROM t"), "1|0");
 }
 
 TEST_F(MyEvents, TheHandlerDecidesHowOftenToTry) {

@@ -49,6 +49,9 @@ std::unique_ptr<TMySqlAnswer> TMySQLConnection::RunText(std::string_view sql, TM
   TSQLParser parser = text;
   parser.GetNext();
   const TSQLToken verb = parser.Token();
+  const bool leavesTransaction =
+      verb.Is("BEGIN") || verb.Is("START") || (verb.Is("ROLLBACK") && !parser.ToLexem({"TO"}));
+  if (!leavesTransaction) CheckNoTransactionLeft();
   if (verb.Is("COMMIT")) link.CheckNotRolledBack();
 
   const auto isQuery = [&text] {
@@ -59,7 +62,7 @@ std::unique_ptr<TMySqlAnswer> TMySQLConnection::RunText(std::string_view sql, TM
   auto answer = RunForApplication(link.ReadOnly && !isQuery(), std::ref(send));
 
   if (verb.Is("COMMIT")) link.CheckNotRolledBack();
-  if (verb.Is("BEGIN") || verb.Is("START") || (verb.Is("ROLLBACK") && !parser.ToLexem({"TO"}))) link.ForgetRollback();
+  if (leavesTransaction) link.ForgetRollback();
   // A later statement of the same text may be one, too.
   if (verb.Is("USE") || (answer->MoreResults() && MayHoldUse(sql))) {
     link.IsDatabaseChanged = true;
@@ -91,6 +94,7 @@ std::unique_ptr<TMySqlAnswer> TMySQLConnection::Execute(TMySqlPrepared& prepared
   };
   return Checked([&] {
     const auto turn = link_->TakeTurn(patience);
+    CheckNoTransactionLeft();
     return RunForApplication(link_->ReadOnly, std::ref(send));
   });
 }

@@ -196,6 +196,7 @@ class TMySQLConnection {
   std::string TransactionModeSQL(bool readOnly) const;
   void RestoreReadOnly();
   void NoteStatement();
+  void CheckNoTransactionLeft() const;
   void EndTransaction(std::string_view sql, int timeout);
   void RollbackNow(int timeout);
 

@@ -32,6 +32,12 @@ void TMySQLConnection::NoteStatement() {
   if (link_->SoleWorker != std::this_thread::get_id()) link_->SoleWorker = std::thread::id();
 }
 
+// With autocommit, a new session would commit at once what belongs to the transaction that was lost with the old one.
+// The handler of the reconnect may set it up nevertheless.
+void TMySQLConnection::CheckNoTransactionLeft() const {
+  if (link_->AutoCommit && link_->HasLeftTransaction && !inProcessError_) link_->CheckNotRolledBack();
+}
+
 void TMySQLConnection::Commit(int timeout) {
   if (link_->AutoCommit && !link_->InTransaction) return;
   Checked([&] {

@@ -127,6 +127,7 @@ void TMyLink::CheckNotRolledBack() {
 void TMyLink::ForgetRollback() {
   Api->TakeUnnoticedRollback();
   loss_.reset();
+  HasLeftTransaction = false;
 }
 
 }  // namespace rynx

@@ -95,6 +95,7 @@ class TMyLink {
   void CheckNotRolledBack();
   void ForgetRollback();
 
+  bool HasLeftTransaction = false;  // in the session before, until the rollback
   bool MayHaveLeftReadOnly = false;
   // The server's warnings are those of this one; null after a failure. Only ever compared.
   const TMySqlAnswer* LastAnswer = nullptr;
