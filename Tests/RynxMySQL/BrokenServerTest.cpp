@@ -128,6 +128,31 @@ TEST(BrokenServer, NumbersPacketsWrongly) {
   }
 }
 
+// As MySQL does when a session has been idle for too long.
+TEST(BrokenServer, HasSaidGoodbye) {
+  const std::string reason = "\xFF\xBF\x0F#HY000Disconnected because of inactivity";
+  for (const bool compress : {false, true}) {
+    const TScriptedServer server({[&](TScriptedClient& client) {
+      client.Login({.Capabilities = TGreeting().Capabilities | capCompress});
+      const auto size = static_cast<char>(reason.size());
+      if (compress) client.SendBytes(std::string{static_cast<char>(size + 4), 0, 0, 0, 0, 0, 0});
+      client.SendBytes(std::string{size, 0, 0, 0} + reason);
+      client.StaySilent();
+    }});
+    auto options = OptionsFor(server);
+    options.Compress = compress;
+    TConnection connection(options);
+    try {
+      connection.Query("q", 0);
+      ADD_FAILURE();
+    } catch (const EMySqlException& error) {
+      EXPECT_EQ(error.ErrorCode(), 2013);
+      EXPECT_NE(error.Message().find("because of inactivity"), std::string::npos) << error.Message();
+    }
+    EXPECT_FALSE(connection.Connected());
+  }
+}
+
 // Whatever it still has to say must not be taken for the answer to the next statement.
 TEST(BrokenServer, DoesNotAnswer) {
   const TScriptedServer server({[](TScriptedClient& client) {

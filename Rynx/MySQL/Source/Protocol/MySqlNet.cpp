@@ -5,6 +5,7 @@
 namespace rynx {
 namespace {
 
+constexpr size_t kPacketHeader = 4;
 constexpr size_t kFrameHeader = 7;
 constexpr size_t kWorthCompressing = 50;
 
@@ -25,9 +26,15 @@ void CheckNumber(const char* format, uint8_t received, uint8_t& expected) {
 
 // Whether a frame begins with the error "Got a packet bigger than 'max_allowed_packet' bytes".
 bool RefusesSize(std::string_view frame) {
-  constexpr size_t kPacketHeader = 4;
   constexpr std::string_view kError1153 = "\xFF\x81\x04";
   return frame.size() > kPacketHeader && frame.substr(kPacketHeader).starts_with(kError1153);
+}
+
+// For a packet with the number 0, which is no answer: MySQL ends an idle session with an error that says why.
+void ThrowGoodbye(std::string_view packet) {
+  TPacketBuffer error;
+  std::ranges::copy(packet, error.Extend(packet.size()));
+  if (error.Kind() == kError) throw EMySqlException(2013, ServerError(error).Message());
 }
 
 }  // namespace
@@ -127,9 +134,18 @@ size_t TMySqlNet::ReceiveHeader() {
   uint8_t header[4];
   Read(header, sizeof header);
   // Frames have numbers of their own, and servers disagree about those of the packets inside.
-  if (!isCompressed_)
+  if (!isCompressed_) {
+    if (header[3] == 0 && packetNumber_ != 0) ReceiveGoodbye(LoadInt24(header));
     CheckNumber("ReceiveHeader: Net packets out of order: received[%d], expected[%d]", header[3], packetNumber_);
+  }
   return LoadInt24(header);
+}
+
+void TMySqlNet::ReceiveGoodbye(size_t length) {
+  constexpr size_t kLongest = 1024;
+  std::string packet(std::min(length, kLongest), '\0');
+  ReadWire(packet.data(), packet.size());
+  ThrowGoodbye(packet);
 }
 
 void TMySqlNet::ReadInflated(char* to, size_t count) {
@@ -153,6 +169,7 @@ void TMySqlNet::ReceiveFrame() {
   if (header[3] < frameNumber_) {
     ReadFrameContent(size, plainSize);
     if (RefusesSize(inflated_.View())) return;
+    if (header[3] == 0 && inflated_.Size() > kPacketHeader) ThrowGoodbye(inflated_.View().substr(kPacketHeader));
   }
   CheckNumber("ReceiveCompHeader: Net packets out of order: received[%d], expected[%d]", header[3], frameNumber_);
   ReadFrameContent(size, plainSize);

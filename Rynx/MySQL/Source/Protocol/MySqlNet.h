@@ -69,6 +69,7 @@ class TMySqlNet {
   using THeader = std::array<uint8_t, 4>;
 
   size_t ReceiveHeader();
+  void ReceiveGoodbye(size_t length);
   THeader NextHeader(size_t length);
   void SendPacket(std::string_view start, std::string_view body);
   void Write(std::span<const TByteView> parts);
