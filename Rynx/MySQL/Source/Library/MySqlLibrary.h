@@ -128,7 +128,6 @@ class TMySqlLibrary {
 
   ENTRY(mysql_select_db, int(MYSQL*, TText));
   ENTRY(mysql_ping, int(MYSQL*));
-  ENTRY(mysql_kill, int(MYSQL*, TSize));
   ENTRY(mysql_stat, TText(MYSQL*));
 
   ENTRY(mysql_real_query, int(MYSQL*, TText, TSize));

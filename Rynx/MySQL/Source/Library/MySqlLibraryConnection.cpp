@@ -120,11 +120,6 @@ void TLibraryConnection::SelectDatabase(std::string_view name) {
   Query(sql);
 }
 
-void TLibraryConnection::Kill(uint32_t threadId) {
-  if (!Library.IsEmbedded()) return Check(Library.mysql_kill(Handle, threadId));
-  Query("KILL " + std::to_string(threadId));
-}
-
 // The embedded library does not know the number of its connection.
 uint32_t TLibraryConnection::ThreadId() {
   if (!Library.IsEmbedded()) return Library.mysql_thread_id(Handle);

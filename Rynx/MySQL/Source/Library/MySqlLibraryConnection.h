@@ -20,7 +20,6 @@ class TLibraryConnection {
   // Also finds out whether the transaction still stands.
   void Ping();
   void SelectDatabase(std::string_view name);
-  void Kill(uint32_t threadId);
   uint32_t ThreadId();
   std::string HostInfo() const;
   uint16_t Status() const { return Library.ServerStatus(Handle); }

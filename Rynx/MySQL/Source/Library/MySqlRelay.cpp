@@ -88,9 +88,6 @@ void TMySqlRelay::Serve(TServerCommand command, TPacketReader request) {
     case scInitDb:
       connection_.SelectDatabase(request.TakeRest());
       break;
-    case scProcessKill:
-      connection_.Kill(request.Read<uint32_t>());
-      break;
     default:
       connection_.Ping();
   }

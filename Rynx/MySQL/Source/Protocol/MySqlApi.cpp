@@ -72,9 +72,7 @@ void TMySQLAPI::KillQuery(uint32_t threadId) {
 }
 
 void TMySQLAPI::Kill(uint32_t threadId) {
-  std::string body;
-  AppendInt<uint32_t>(body, threadId);
-  Session()->Run(scProcessKill, body);
+  Query("KILL " + std::to_string(threadId), Session()->ShortTimeout());
 }
 
 std::string TMySQLAPI::Statistics() {

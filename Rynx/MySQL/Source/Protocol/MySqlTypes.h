@@ -18,7 +18,6 @@ enum class TServerCommand : uint8_t {
   scInitDb = 2,
   scQuery = 3,
   scStatistics = 9,
-  scProcessKill = 12,
   scPing = 14,
   scPrepare = 22,
   scExecute = 23,
