@@ -1,5 +1,6 @@
 #include "Transport/VioTcp.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <netinet/in.h>
 #include <sys/time.h>
@@ -227,4 +228,14 @@ TEST(VioPipe, FindsTheLocalSocket) {
   TMySqlVioPipe remote("db.example.com");
   EXPECT_EQ(ConnectError(remote), "Cannot connect to server on host 'db.example.com': not a local socket");
   unsetenv("MYSQL_UNIX_PORT");
+}
+
+TEST(VioPipe, BelievesNoSocketWhereEverybodyMayPutOne) {
+  const char* const path = "/tmp/mysql.sock";
+  const int planted = open(path, O_CREAT | O_EXCL, 0600);  // one that is there already will do
+  TMySqlVioPipe vio("");
+  EXPECT_EQ(ConnectError(vio).find(path), std::string::npos);
+  if (planted < 0) return;
+  close(planted);
+  unlink(path);
 }

@@ -14,7 +14,8 @@ namespace {
 
 std::string DefaultPath() {
   if (const char* path = std::getenv("MYSQL_UNIX_PORT"); path && *path) return path;
-  constexpr const char* kUsual[] = {"/run/mysqld/mysqld.sock", "/var/lib/mysql/mysql.sock", "/tmp/mysql.sock"};
+  // None in a folder where everybody may put a socket: the password goes there in clear.
+  constexpr const char* kUsual[] = {"/run/mysqld/mysqld.sock", "/var/lib/mysql/mysql.sock"};
   for (const char* path : kUsual)
     if (access(path, F_OK) == 0) return path;
   return kUsual[0];
