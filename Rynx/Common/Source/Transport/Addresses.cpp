@@ -5,8 +5,10 @@
 
 #include <algorithm>
 #include <cstring>
+#include <future>
 #include <memory>
 
+#include "Async/Thread.h"
 #include "Base/Text.h"
 #include "Transport/Vio.h"
 
@@ -42,7 +44,20 @@ std::string IPText(std::string_view bytes) {
   return text;
 }
 
-std::vector<TSocketAddress> ResolveHost(const std::string& host, int32_t port, TIPVersion version) {
+namespace {
+
+// An address, or the name that no name server is asked for.
+bool IsKnownHere(const std::string& host) {
+  if (kelvorn::EqualsNoCase(host, "localhost")) return true;
+  addrinfo hints{};
+  hints.ai_flags = AI_NUMERICHOST;
+  addrinfo* found = nullptr;
+  if (getaddrinfo(host.c_str(), nullptr, &hints, &found) != 0) return false;
+  freeaddrinfo(found);
+  return true;
+}
+
+std::vector<TSocketAddress> LookUp(const std::string& host, int32_t port, TIPVersion version) {
   addrinfo hints{};
   // The usual case asks the name server one question instead of two. An IPv6 address speaks for itself.
   hints.ai_family = version == ivIPv4 && host.find(':') == host.npos ? AF_INET : AF_UNSPEC;
@@ -66,6 +81,28 @@ std::vector<TSocketAddress> ResolveHost(const std::string& host, int32_t port, T
   std::stable_partition(addresses.begin(), addresses.end(),
                         [&](const TSocketAddress& address) { return address.Storage.ss_family == preferred; });
   return addresses;
+}
+
+// Nothing ends a look-up early. So it gets a thread, which is left behind when time is up, and which shares nothing
+// with the others but this.
+struct TLookup {
+  std::packaged_task<std::vector<TSocketAddress>()> Task;
+  kelvorn::TKvThread Thread;
+};
+
+}  // namespace
+
+std::vector<TSocketAddress> ResolveHost(const std::string& host, int32_t port, TIPVersion version,
+                                        const TDeadline& deadline) {
+  if (!deadline.IsLimited() || IsKnownHere(host)) return LookUp(host, port, version);
+  const auto lookup = std::make_shared<TLookup>();
+  lookup->Task = decltype(lookup->Task)([=] { return LookUp(host, port, version); });
+  auto addresses = lookup->Task.get_future();
+  lookup->Thread.Start([lookup] { lookup->Task(); });
+  if (addresses.wait_for(std::chrono::milliseconds(deadline.Left())) != std::future_status::ready)
+    throw SocketException(kelvorn::Format("Cannot connect to server on host '%s': Connection timed out", host),
+                          ETIMEDOUT);
+  return addresses.get();
 }
 
 }  // namespace rynx

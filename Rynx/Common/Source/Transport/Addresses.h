@@ -8,6 +8,7 @@
 #include <string_view>
 #include <vector>
 
+#include "Transport/Deadline.h"
 #include "Transport/Options.h"
 
 namespace rynx {
@@ -27,7 +28,9 @@ struct TSocketAddress {
 // 4 bytes in dotted decimal; 16 as eight groups of four hexadecimal digits, none left out.
 std::string IPText(std::string_view bytes);
 
-// In the order in which to try them, at least one. Throws SocketException.
-std::vector<TSocketAddress> ResolveHost(const std::string& host, int32_t port, TIPVersion version);
+// In the order in which to try them, at least one. Throws SocketException, also when the deadline has passed before a
+// name server has answered.
+std::vector<TSocketAddress> ResolveHost(const std::string& host, int32_t port, TIPVersion version,
+                                        const TDeadline& deadline = {});
 
 }  // namespace rynx

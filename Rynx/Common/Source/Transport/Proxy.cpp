@@ -59,8 +59,8 @@ std::string WithLength(const std::string& text, const char* what) {
 }
 
 // The first address of the host, as it travels.
-std::string AddressBytes(const std::string& host, TIPVersion version) {
-  return ResolveHost(host, 0, version).front().IPBytes();
+std::string AddressBytes(const TZnVio& vio, const std::string& host, TIPVersion version) {
+  return ResolveHost(host, 0, version, vio.Deadline()).front().IPBytes();
 }
 
 // What follows the type of a SOCKS5 address; nothing for a type that there is not.
@@ -71,17 +71,18 @@ std::optional<TSocksRequest> ReceiveSocks5Address(TZnVio& vio, char type) {
 }
 
 void AskSocks4(TZnVio& vio, const TProxyOptions& proxy, const std::string& host, int32_t port) {
-  const std::string address = AddressBytes(host, ivIPv4);
+  const std::string address = AddressBytes(vio, host, ivIPv4);
   if (address.size() != 4) throw SocketException("A Socks4 proxy does not lead to an IPv6 address");
   Send(vio, "\4\1" + PortBytes(port) + address + proxy.Username + '\0');
   if (Receive(vio, 8)[1] != kGranted) throw SocketException(kDenied);
 }
 
-std::string Socks5Address(const TProxyOptions& proxy, const std::string& host, TIPVersion version) {
+std::string Socks5Address(const TZnVio& vio, const TProxyOptions& proxy, const std::string& host,
+                          TIPVersion version) {
   in_addr dotted;
   if (!proxy.ResolveDNS && inet_pton(AF_INET, host.c_str(), &dotted) != 1)
     return kName + WithLength(host, "host name");
-  const std::string address = AddressBytes(host, version);
+  const std::string address = AddressBytes(vio, host, version);
   return (address.size() == 4 ? kIPv4 : kIPv6) + address;
 }
 
@@ -95,7 +96,7 @@ void AskSocks5(TZnVio& vio, const TProxyOptions& proxy, const std::string& host,
     if (Receive(vio, 2)[1] != 0) throw SocketException(kDenied);
   }
 
-  Send(vio, "\5\1\0"s + Socks5Address(proxy, host, version) + PortBytes(port));
+  Send(vio, "\5\1\0"s + Socks5Address(vio, proxy, host, version) + PortBytes(port));
   const std::string answer = Receive(vio, 4);
   if (answer[1] != 0) throw SocketException(Format("%s [%d]", kDenied, static_cast<uint8_t>(answer[1])));
   // The address that the proxy uses itself is of no interest, but stands before the server's first byte.
@@ -179,7 +180,7 @@ void WriteSocksResponse(TZnVio& vio, const TProxyOptions& proxy, const std::stri
                         TIPVersion version) {
   if (proxy.SocksVersion == svNoSocks) throw SocketException(kUnknownVersion);
   Send(vio, proxy.SocksVersion == svSocks4 ? std::string{0, kGranted, 0, 0, 0, 0, 0, 0}
-                                           : "\5\0\0"s + Socks5Address(proxy, host, version) + PortBytes(port));
+                                           : "\5\0\0"s + Socks5Address(vio, proxy, host, version) + PortBytes(port));
 }
 
 }  // namespace rynx

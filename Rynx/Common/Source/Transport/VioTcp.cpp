@@ -84,7 +84,9 @@ void TZnVioTcp::OpenToNextHop() {
   const int32_t port = UsesProxy() ? proxy_.Port : port_;
   CheckPort(port_);
   CheckPort(port);
-  Open(KnowsAddress() ? std::vector<TSocketAddress>() : ResolveHost(host, port, version_), host,
+  const auto addresses = KnowsAddress() ? std::vector<TSocketAddress>()
+                                        : ResolveHost(host, port, version_, Within(ConnectionTimeout()));
+  Open(addresses, host,
        bindAddress_.empty() ? std::vector<TSocketAddress>() : ResolveHost(bindAddress_, 0, version_));
   remote_.Length = sizeof remote_.Storage;
   getpeername(GetSocket(), remote_.Get(), &remote_.Length);
