@@ -135,6 +135,18 @@ TEST_F(Ssh, BelievesOnlyTheKeyThatItIsGiven) {
     EXPECT_EQ(Connect("SSH Server Key=" + file), kIn) << key << " " << form;
     EXPECT_EQ(kelvorn::Trim(ContentOf(Stored)), kelvorn::Trim(ContentOf(KeyFile("host-") + key + ".pub")));
   }
+
+  const std::string real = "gate " + ContentOf(KeyFile("host-ed25519.pub")) + "\n";
+  const std::string strange = "other " + ContentOf(KeyFile("stranger.pub")) + "\n";
+  const std::pair<std::string, const char*> lists[] = {
+      {"# " + strange + "\n  " + real, kIn},
+      {"gate " + ContentOf(KeyFile("host-rsa.pub")) + "\n" + real, kIn},
+      {"@revoked " + real, "@revoked"},
+      {real + strange, "holds the keys of several hosts"},
+  };
+  for (const auto& [list, result] : lists)
+    EXPECT_HAS(Connect("SSH Server Key=" + Own.Write("pinned", list)), result) << list;
+
   const std::string stranger = KeyFile("stranger.pub");
   EXPECT_HAS(Connect("SSH Password=wrong;SSH Server Key=" + stranger), "not the one in \"" + stranger + "\"");
 }

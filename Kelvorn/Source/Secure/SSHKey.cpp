@@ -8,6 +8,7 @@
 #include <sstream>
 
 #include "Base/Errors.h"
+#include "Base/Text.h"
 #include "Secure/OpenSSL.h"
 
 namespace kelvorn {
@@ -36,6 +37,11 @@ std::string PointField(const EVP_PKEY* key) {
   size_t size = 0;
   EVP_PKEY_get_octet_string_param(key, OSSL_PKEY_PARAM_PUB_KEY, point, sizeof point, &size);
   return Field(AsText({point, std::min(size, sizeof point)}));
+}
+
+[[noreturn]] void Refuse(const std::string& origin, const char* reason) {
+  ERR_clear_error();
+  throw EKvError::Filled(seBadKeyData, Format("\"%s\" %s", origin, reason));
 }
 
 // These three give the key as it travels, or nothing where the text is not of their form.
@@ -68,18 +74,24 @@ std::string FromRfc4716(std::string_view text) {
   return std::string(AsText(Base64Decode(base64)));
 }
 
-// The name of a host may stand before the type, as ssh-keyscan writes it.
-std::string FromLine(std::string_view text) {
-  std::istringstream words{std::string(text)};
-  for (std::string word; words >> word;)
-    if (ssh_key_type_from_name(word.c_str()) != SSH_KEYTYPE_UNKNOWN && words >> word)
-      return std::string(AsText(Base64Decode(word)));
-  return {};
-}
-
-[[noreturn]] void Refuse(const std::string& origin, const char* reason) {
-  ERR_clear_error();
-  throw EKvError::Filled(seBadKeyData, Format("\"%s\" %s", origin, reason));
+// The first of OpenSSH's lines. The name of a host may stand before the type, as in a known_hosts file. Where there
+// are several, nobody can say which one is meant.
+std::string FromLines(std::string_view text, const std::string& origin) {
+  std::string host, key;
+  for (const std::string& line : SplitToList(text, '\n', true)) {
+    if (line.starts_with('#')) continue;
+    if (line.starts_with('@')) Refuse(origin, "has a key with a marker, such as @revoked");
+    std::istringstream words(line);
+    std::string lineHost, word;
+    while (words >> word && ssh_key_type_from_name(word.c_str()) == SSH_KEYTYPE_UNKNOWN) lineHost += word;
+    if (!(words >> word)) continue;
+    if (key.empty()) {
+      host = lineHost;
+      key = AsText(Base64Decode(word));
+    }
+    if (lineHost != host) Refuse(origin, "holds the keys of several hosts");
+  }
+  return key;
 }
 
 }  // namespace
@@ -91,7 +103,7 @@ TKvSSHKey TKvSSHKey::ImportPublic(TByteView data, const std::string& origin) {
   const auto has = [&](std::string_view part) { return text.find(part) != text.npos; };
   const std::string blob = has("BEGIN SSH2 PUBLIC KEY") ? FromRfc4716(text)
                            : has("PUBLIC KEY-----")     ? FromPem(data)
-                                                        : FromLine(text);
+                                                        : FromLines(text, origin);
   const std::string typeName = blob.size() > 4 ? blob.substr(4, LoadBigEndian<uint32_t>(blob.data())) : "";
   const ssh_keytypes_e type = ssh_key_type_from_name(typeName.c_str());
   ssh_key key = nullptr;

@@ -14,7 +14,7 @@ namespace kelvorn {
 // Copies share the key. Importing throws EKvError, which names the data by their `origin`.
 class TKvSSHKey {
  public:
-  // From OpenSSH's one line, the form of RFC 4716, or PEM.
+  // From OpenSSH's one line, the lines that a known_hosts file has for one host, the form of RFC 4716, or PEM.
   static TKvSSHKey ImportPublic(TByteView data, const std::string& origin);
   // From OpenSSH's own form or PEM. Never asks for the password.
   static TKvSSHKey ImportPrivate(TByteView data, const std::string& password, const std::string& origin);
