@@ -155,12 +155,18 @@ TEST_F(Ssh, DoesWithoutAFolderThatItWasNotGiven) {
   const fs::path before = fs::current_path();
   fs::current_path("/proc");
   ASSERT_EQ(kelvorn::StartFolder(), "/proc/./");
+  const std::string keywords = kelvorn::Replace(TestPeers().SshKeywords(), "SSH Storage Path", "Description") +
+                               "SSH Client Key=" + KeyFile("id-ed25519");
+  EXPECT_EQ(TClient(keywords).ConnectWarning(), "01000");
+  EXPECT_EQ(TClient(keywords + ";SSH Server Key=" + KeyFile("host-ed25519.pub")).ConnectWarning(), "");
   fs::current_path(before);
   TZnRoute route = Route();
   route.SSH.Path.clear();
   route.SSH.AcceptedKey = std::make_shared<std::string>();
+  route.SSH.Warning = std::make_shared<std::string>();
   EXPECT_TRUE(TODBCSSHIOHandler().Connect(route)->Connected());
   EXPECT_EQ(kelvorn::Trim(*route.SSH.AcceptedKey), kelvorn::Trim(ContentOf(KeyFile("host-ed25519.pub"))));
+  EXPECT_HAS(*route.SSH.Warning, "\"SSH Server Key\"");
 
   *route.SSH.AcceptedKey = ContentOf(KeyFile("stranger.pub"));  // as if another server had answered the first time
   EXPECT_HAS(MessageOf([&] { TODBCSSHIOHandler().Connect(route); }), "when the connection was opened");

@@ -8,12 +8,16 @@
 
 namespace kelvorn {
 
-TSecretBytes ReadFile(const std::string& path) {
+TSecretBytes ReadFile(const std::string& path, const std::function<void(const struct stat&)>& check) {
   constexpr size_t kAtOnce = 8192;
   constexpr size_t kLimit = 64 << 20;  // the name may be that of a device without an end
-  const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+  const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC | (check ? O_NONBLOCK : 0));
   if (file < 0) throw EFileError("open", path, errno);
   const std::unique_ptr<const int, decltype([](const int* file) { close(*file); })> closer(&file);
+  if (struct stat status; check) {
+    if (fstat(file, &status) != 0) throw EFileError("open", path, errno);
+    check(status);
+  }
 
   TSecretBytes content;
   for (size_t size = 0; size < kLimit;) {

@@ -1,6 +1,9 @@
 // The small files that settings name: keys and certificates.
 #pragma once
 
+#include <sys/stat.h>
+
+#include <functional>
 #include <string>
 
 #include "Base/Errors.h"
@@ -12,7 +15,9 @@ namespace kelvorn {
 class EFileError : public Exception {
  public:
   EFileError(std::string_view action, const std::string& path, int code)
-      : Exception(Format("Cannot %s file \"%s\". %s", action, path, SystemErrorText(code))), code_(code) {}
+      : EFileError(action, path, code, SystemErrorText(code)) {}
+  EFileError(std::string_view action, const std::string& path, int code, const std::string& reason)
+      : Exception(Format("Cannot %s file \"%s\". %s", action, path, reason)), code_(code) {}
 
   int ErrorCode() const { return code_; }
 
@@ -20,8 +25,9 @@ class EFileError : public Exception {
   int code_;
 };
 
-// All of it, and no copy is left behind. Throws EFileError.
-TSecretBytes ReadFile(const std::string& path);
+// All of it, and no copy is left behind. Throws EFileError. Where others may have put the file there, a check can
+// look at it first, and throw; then even a pipe that nobody writes to holds up nobody.
+TSecretBytes ReadFile(const std::string& path, const std::function<void(const struct stat&)>& check = {});
 
 // A name that still means the same file when the program has changed its current folder. An empty one stays empty.
 std::string AbsolutePath(const std::string& path);

@@ -48,7 +48,7 @@ void TKvFileStorage::SetPath(std::string_view path) {
 }
 
 std::string TKvFileStorage::Folder() const {
-  if (path_.empty() || path_ == ".") return StartFolder();
+  if (!IsChosen()) return StartFolder();
   return (path_.starts_with('.') ? StartFolder() : "") + path_ + (path_.ends_with('/') ? "" : "/");
 }
 
@@ -56,6 +56,15 @@ std::string TKvFileStorage::FileOf(const std::string& itemName) const {
   if (itemName.find_first_of(std::string_view("/\0", 2)) != itemName.npos)
     throw EKvError(seInvalidInputArgs, Format("\"%s\" cannot be the name of a file", itemName));
   return Folder() + itemName;
+}
+
+// Whoever can write to a learnt key chooses the server that is believed. Null where that is nobody else.
+const char* TKvFileStorage::WhyNotToBelieve(const struct stat& file) const {
+  if (!S_ISREG(file.st_mode)) return "It is not a regular file";
+  if (file.st_mode & (S_IWGRP | S_IWOTH)) return "Other users can write to it";
+  // A folder that was named may be there for several accounts.
+  if (!IsChosen() && file.st_uid != geteuid() && file.st_uid != 0) return "It belongs to another user";
+  return nullptr;
 }
 
 std::vector<std::string> TKvFileStorage::ItemNames(TKvItemKind kind) {
@@ -72,7 +81,10 @@ std::optional<TKvStorageItem> TKvFileStorage::LoadItem(TKvItemKind kind, const s
   const std::string file = FileOf(name);
   struct stat status;
   if (lstat(file.c_str(), &status) != 0 && (errno == ENOENT || errno == ENOTDIR)) return {};
-  TKvStorageItem item{.ItemName = name, .Data = ToBytes(ReadFile(file)), .Origin = file};
+  const auto check = [&](const struct stat& found) {
+    if (const char* reason = WhyNotToBelieve(found)) throw EFileError("take the SSH key in", file, EPERM, reason);
+  };
+  TKvStorageItem item{.ItemName = name, .Data = ToBytes(ReadFile(file, check)), .Origin = file};
   knownFiles_.insert(file);
   return item;
 }

@@ -60,16 +60,18 @@ int TODBCConnection::Behavior() const {
 void TODBCConnection::Connect(const TODBCSettings& settings) {
   if (IsConnected()) Disconnect();
   settings_ = settings;
+  settings_.SSH.Warning = std::make_shared<std::string>();
   usualRules_ = MapRulesOf(settings, false);
   signedRules_ = MapRulesOf(settings, true);
   InitDataTypeMapRules();
   formats_ = rynx::RegionalFormatSettings(settings.RegionalNumberSettings, settings.RegionalDateTimeSettings);
   try {
     Engine.SetReadOnly(settings.ReadOnly);
-    Engine.Connect(settings);
+    Engine.Connect(settings_);
   } catch (const kelvorn::EZnError& e) {
     throw EODBCError(ss08001, e.Message());
   }
+  if (!settings_.SSH.Warning->empty()) Diagnostics().Add(ss01000, *settings_.SSH.Warning);
 }
 
 void TODBCConnection::Disconnect() {

@@ -83,6 +83,8 @@ struct TSSHOptions {
   // Where copies of the options share one, their first connection leaves the server's key in it, and the later ones
   // believe no other, whatever the files say by then.
   std::shared_ptr<std::string> AcceptedKey{};
+  // Where there is one, a connection that has had to believe any key leaves a warning in it.
+  std::shared_ptr<std::string> Warning{};
 };
 
 // The whole way to a server.

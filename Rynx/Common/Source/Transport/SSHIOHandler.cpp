@@ -34,7 +34,8 @@ class TKnownHost {
         itemName_(host + "861690563F1B"),
         pinnedBy_(ssh.ServerKey),
         needsFolder_(!ssh.Path.empty()),
-        accepted_(ssh.AcceptedKey) {
+        accepted_(ssh.AcceptedKey),
+        warning_(ssh.Warning) {
     if (host.find('/') != host.npos) throw EKvError(seWrongHostname);
     if (needsFolder_) storage_.SetPath(ssh.Path);
     if (WasAccepted()) {
@@ -85,8 +86,12 @@ class TKnownHost {
     try {
       const TKvStorageItem* stored = replace ? storage_.Keys().Find(itemName_) : nullptr;
       if (!stored || stored->Data != item.Data) storage_.Keys().Add(item, !replace);
-    } catch (const EFileError&) {
+    } catch (const EFileError& error) {
       if (needsFolder_) throw;
+      if (!replace && warning_)
+        *warning_ = error.Message() +
+                    ". So the SSH server was believed without a check. Name its key with \"SSH Server Key\", or a "
+                    "folder for learnt keys with \"SSH Storage Path\"";
     } catch (const EKvError& error) {
       if (error.ErrorCode() == seDuplicateObjName) return false;
       throw;
@@ -99,6 +104,7 @@ class TKnownHost {
   const std::string pinnedBy_;
   const bool needsFolder_;
   const std::shared_ptr<std::string> accepted_;
+  const std::shared_ptr<std::string> warning_;
   TKvFileStorage storage_;
   std::optional<TKvSSHKey> key_;
 };

@@ -10,7 +10,7 @@ namespace rynx {
 //
 // A server is believed if it has the key that the options name; without one, if it has the key that is stored for its
 // host name, and at the first meeting it gets its key stored. Without a Path, where the current folder cannot be
-// written to, the key is kept as long as the handle. The client key is never stored.
+// written to, the key is kept as long as the handle, with the options' warning. The client key is never stored.
 class TODBCSSHIOHandler : public TZnIOHandler {
  public:
   using TZnIOHandler::TZnIOHandler;
