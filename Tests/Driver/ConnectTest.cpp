@@ -19,6 +19,7 @@ TEST(Connect, TellsWhyItFailed) {
       {"Database=nowhere", "08001", "Unknown database 'nowhere'"},
       {"Use SSL=perhaps", "08001", "Use SSL"},
       {"Use Http=yes", "08001", "Use Http"},
+      {"Description={x;Use SSL=True", "08001", "Description"},
       {"Character Set=klingon", "08001", "klingon"},
       {"Server=/no/such/socket", "08001", "/no/such/socket"},
   };

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include "Support/MessageOf.h"
+
 using namespace rynx;
 
 namespace {
@@ -40,12 +42,20 @@ TEST(ConnectionString, SplitsIntoPairs) {
       {"PWD=a\"b;DATABASE=x", "PWD=a\"b|DATABASE=x"},
       {"PWD=a{b;DATABASE=x", "PWD=a{b|DATABASE=x"},
       {"PWD=a/*b;DATABASE=x", "PWD=a/*b|DATABASE=x"},
-      // An opening quote that nothing closes takes the rest.
-      {"a=\"x;b=1", "a=\"x;b=1"},
-      {"a={x;b=1", "a={x;b=1"},
+      // An opening quote that nothing closes is one, too, as long as nothing follows.
+      {"b=1;a={x", "b=1|a={x"},
       {"a=\"", "a=\""},
   };
   for (const auto& c : cases) EXPECT_EQ(Parsed(c.text), c.pairs) << c.text;
+}
+
+TEST(ConnectionString, SwallowsNoKeywordBehindAQuoteThatNothingCloses) {
+  for (const char* text : {"PWD={se;Use SSL=True", "PWD= \"se;Use SSL=True", "PWD={se}};Use SSL=True", "PWD={se;",
+                           "PWD=\"se;Use SSL=True;Database=\"x\""}) {
+    const std::string message = MessageOf<EConnectionStringError>([&] { ParseConnectionString(text); });
+    EXPECT_NE(message.find("\"PWD\""), message.npos) << text;
+    EXPECT_EQ(message.find("se;"), message.npos) << message;
+  }
 }
 
 TEST(ConnectionString, RefusesARepeatedNameWhereAsked) {

@@ -37,7 +37,12 @@ rynx::TKeywordValues ReadDataSource(const std::string& name) {
 }
 
 rynx::TKeywordValues ReadConnectionString(std::string_view text) {
-  rynx::TKeywordValues given = rynx::ParseConnectionString(text);
+  rynx::TKeywordValues given;
+  try {
+    given = rynx::ParseConnectionString(text);
+  } catch (const rynx::EConnectionStringError& error) {
+    throw EODBCError(ss08001, error.Message());
+  }
   for (const std::string kind : {"DSN", "FILEDSN"}) {
     const auto named = std::find_if(given.rbegin(), given.rend(), [&kind](const auto& keyword) {
       return EqualsNoCase(keyword.Name, kind) && !keyword.Value.empty();

@@ -17,7 +17,7 @@ void RemoveManagerKeywords(rynx::TKeywordValues& keywords);
 rynx::TKeywordValues ReadDataSource(const std::string& name);
 
 // The keywords of an application's connection string. When it names a data source, the stored keywords come first, so
-// that the application's values win.
+// that the application's values win. Throws 08001 where it cannot be told where a value ends.
 rynx::TKeywordValues ReadConnectionString(std::string_view text);
 
 // The setup library's entry point. The texts are UTF-16 with a terminator; the capacity counts characters. Answers 0

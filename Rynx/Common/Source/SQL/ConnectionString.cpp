@@ -20,15 +20,21 @@ char ClosingQuote(std::string_view value) {
   return value.starts_with('"') ? '"' : '\0';
 }
 
-// Where the value at the start of the text ends: at a ";" outside its quotes.
-size_t EndOfValue(std::string_view text) {
+// Where the value at the start of the text ends: at a ";" outside its quotes. One that stands behind a quote which
+// does not hold the whole value may have been meant to end it, and keywords behind it to switch encryption on.
+size_t EndOfValue(std::string_view text, std::string_view name) {
   const size_t start = std::min(text.find_first_not_of(" \t\r\n"), text.size());
-  size_t at = start;
-  if (const char quote = ClosingQuote(text.substr(start))) {
-    for (at = text.find(quote, start + 1); at < text.size() && text.substr(at + 1).starts_with(quote);)
-      at = text.find(quote, at + 2);
-  }
-  return std::min(text.find(';', at), text.size());
+  const char quote = ClosingQuote(text.substr(start));
+  if (!quote) return std::min(text.find(';', start), text.size());
+  size_t at = text.find(quote, start + 1);
+  while (at < text.size() && text.substr(at + 1).starts_with(quote)) at = text.find(quote, at + 2);
+  const size_t end = std::min(text.find(';', at), text.size());
+  const bool isWhole = at < end && Trim(text.substr(at + 1, end - at - 1)).empty();
+  if (!isWhole && text.substr(start, at - start).find(';') != text.npos)
+    throw EConnectionStringError(Format("The value of \"%s\" begins with a %s that is not closed at its end", name,
+                                        quote == '}' ? "brace" : "quotation mark"),
+                                 true);
+  return end;
 }
 
 std::string_view TakeUntil(std::string_view& text, size_t end) {
@@ -45,7 +51,7 @@ TKeywordValues ParseConnectionString(std::string_view text, bool allowDuplicate)
     const size_t nameEnd = std::min(text.find_first_of("=;"), text.size());
     const bool hasValue = text.substr(nameEnd).starts_with('=');
     const std::string_view name = Trim(TakeUntil(text, nameEnd));
-    const std::string_view value = hasValue ? TakeUntil(text, EndOfValue(text)) : std::string_view();
+    const std::string_view value = hasValue ? TakeUntil(text, EndOfValue(text, name)) : std::string_view();
     const auto isSame = [name](const TKeywordValue& pair) { return EqualsNoCase(pair.Name, name); };
     if (!allowDuplicate && std::ranges::any_of(pairs, isSame))
       throw EConnectionStringError(Format("Connection parameter can't be added twice: %s", name));

@@ -25,7 +25,8 @@ using TKeywordValues = std::vector<TKeywordValue>;
 
 // Splits at each ";", and there at the first "=". A value that begins with "{" or a double quote runs to the closing
 // one and may hold any character; a doubled closing one in it stands for itself. A value without a name has an empty
-// name, a name without "=" an empty value. Only a name that comes again and may not is an EConnectionStringError.
+// name, a name without "=" an empty value. Only a name that comes again and may not, and a ";" behind an opening
+// quote that does not hold the whole value, are an EConnectionStringError.
 TKeywordValues ParseConnectionString(std::string_view text, bool allowDuplicate = true);
 
 // A value out of its braces or double quotes. Others stay as they are.
