@@ -51,6 +51,7 @@ TEST(Tunnel, SaysWhyThereIsNoWay) {
       {Through("https") + "Http Trust Server Certificate=False;Use SSL=True;Trust Server Certificate=True",
        "\"Http Trust Server Certificate=True\""},
       {Through("") + "Http Url=http://127.0.0.1:1/", "Connection refused"},
+      {Through("") + "Http Url=htps://127.0.0.1:1/", "neither http:// nor https://"},
       {Through("") + "Http Url=http://127.0.0.1:none/", "The port of the URL is not a number"},
       {Through("") + "Port=1", "Cannot establish HTTP connection"},
   };

@@ -2,6 +2,7 @@
 
 #include "Crypto/Random.h"
 #include "Data/NumberText.h"
+#include "Http/HttpParser.h"
 
 namespace rynx {
 
@@ -45,6 +46,12 @@ TTunnelScript::TTunnelScript(std::shared_ptr<TZnIOHandler> ioHandler, const TZnR
   p.SSLOptions.IgnoreServerCertificateValidity = p.SSLOptions.IgnoreServerCertificateConstraints =
       p.SSLOptions.TrustServerCertificate = route.Http.TrustServerCertificate;
   p.AllowInsecureRedirection = false;
+}
+
+bool TTunnelScript::HasKnownScheme() const {
+  std::string_view rest = Url;
+  const std::string_view scheme = TKvHttpParser::ParseScheme(rest);
+  return scheme.empty() || EqualsNoCase(scheme, "http:") || EqualsNoCase(scheme, "https:");
 }
 
 std::string TTunnelScript::UrlOf(TTunnelAction action) const {

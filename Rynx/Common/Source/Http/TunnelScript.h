@@ -22,6 +22,8 @@ enum class TTunnelAction : char {
 struct TTunnelScript {
   TTunnelScript(std::shared_ptr<TZnIOHandler> ioHandler, const TZnRoute& route);
 
+  // Requests of any other URL than one of http or https, perhaps a misspelt https, would travel in clear.
+  bool HasKnownScheme() const;
   std::string UrlOf(TTunnelAction action) const;
 
   std::string Url;

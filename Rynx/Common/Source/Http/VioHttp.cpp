@@ -150,6 +150,8 @@ void TZnVioHttp::Connect() {
   DropBuffer();
   ClearLastError();
   process_ = {};
+  if (!script_.HasKnownScheme())
+    RefuseConnect(std::make_exception_ptr(HttpException("The URL begins with neither http:// nor https://")));
   std::exception_ptr failure;
   try {
     for (int i = 0; i < kConnectAttempts && !Deadline().HasPassed(); ++i) {
