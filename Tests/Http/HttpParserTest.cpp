@@ -11,6 +11,7 @@ TEST(HttpParser, SplitsUrls) {
   const std::pair<const char*, const char*> cases[] = {
       {"http://host:8080/dir/tunnel.php", "http:|||host|:8080|/dir/|tunnel.php|||"},
       {"https://me:a:b@host/dir/sub;v=1?q=/x.y#f?", "https:|me|a:b|host||/dir/sub||;v=1|?q=/x.y|#f?"},
+      {"https://me:top@SECRET@host/@", "https:|me|top@SECRET|host||/@||||"},
       {"//me@host?q", "|me||host||/|||?q|"},
       {"host:81", "|||host|:81|/||||"},
       {"host/v1.0/list", "|||host||/v1.0/|list|||"},

@@ -32,10 +32,11 @@ std::string_view CutFrom(std::string_view& text, size_t at) {
 }
 
 void ParseAuthority(std::string_view text, TUrl& url) {
-  if (text.find('@') != kNone) {
-    std::string_view login = TakeToken(text, "@");
+  if (const size_t at = text.rfind('@'); at != kNone) {  // a password may have others
+    std::string_view login = text.substr(0, at);
     url.User = TakeToken(login, ":");
     url.Password = login;
+    text.remove_prefix(at + 1);
   }
   url.Port = CutFrom(text, text.find(':', text.starts_with('[') ? text.find(']') : 0));
   url.NetworkLocation = text;
