@@ -184,21 +184,20 @@ TEST(HttpRequest, KeepsOnlyTheBeginningOfAnEndlessComplaint) {
 
 // Anybody on the way can end a connection, but only the server can say goodbye in TLS.
 TEST(HttpRequest, TakesAnAnswerWithoutLengthForWholeOnlyIfTheServerHasEndedIt) {
-  const struct {
-    bool SaysGoodbye, IsAnybodyTrusted;
-    const char* Failure;
-  } cases[] = {{true, false, ""}, {false, true, ""}, {false, false, "Protocol error: message length is invalid"}};
-  for (const auto& c : cases) {
+  for (const bool saysGoodbye : {true, false}) {
     const auto answer = [&](const std::string&, TScriptedClient& client) {
       client.SendBytes("HTTP/1.1 200 OK\r\n\r\nrows");
-      if (c.SaysGoodbye) SSL_shutdown(client.Tls());
+      if (saysGoodbye) SSL_shutdown(client.Tls());
       client.Close();
     };
-    const TWebPeer peer(answer, true);
-    TKvHttpWebRequest request(peer.Url());
-    request.Change().SSLOptions.CA = TestAuthority();
-    request.Change().SSLOptions.TrustServerCertificate = c.IsAnybodyTrusted;
-    EXPECT_EQ(MessageOf([&] { EXPECT_EQ(request.GetResponse()->ReadAsString(), "rows"); }), c.Failure);
+    for (const bool isAnybodyTrusted : {true, false}) {
+      const TWebPeer peer(answer, true);
+      TKvHttpWebRequest request(peer.Url());
+      request.Change().SSLOptions.CA = TestAuthority();
+      request.Change().SSLOptions.TrustServerCertificate = isAnybodyTrusted;
+      EXPECT_EQ(MessageOf([&] { EXPECT_EQ(request.GetResponse()->ReadAsString(), "rows"); }),
+                saysGoodbye ? "" : "Protocol error: message length is invalid");
+    }
   }
 }
 

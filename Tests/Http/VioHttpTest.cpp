@@ -1,6 +1,7 @@
 // The tunnel against scripts that are slow, odd or broken.
 #include "Http/VioHttp.h"
 
+#include <openssl/ssl.h>
 #include <unistd.h>
 
 #include <future>
@@ -126,6 +127,7 @@ TEST(VioHttp, LosesNothingWhereverAnAnswerStops) {
           client.SendBytes({&c, 1});
           sent.release();
         }
+        if (isSecure) SSL_shutdown(client.Tls());
         client.Close();
       };
       TOpenTunnel tunnel({{'r', drip}}, isSecure);
@@ -226,6 +228,20 @@ TEST(VioHttp, NeverReadsOnBehindAHole) {
   TOpenTunnel tunnel({{'r', Says({"HTTP/1.1 200 OK\r\nContent-Length: 9\r\n\r\nOK:123", Ok("789")})}});
   EXPECT_EQ(Take(tunnel.Vio, 6), "123");
   EXPECT_EQ(tunnel.Vio.LastError(), "Protocol error: message length is invalid");
+}
+
+// Over TLS the end of an answer without a length can be told from a cut, whoever the server is.
+TEST(VioHttp, TakesACutForNoEnd) {
+  for (const auto cut : {&TScriptedClient::Close, &TScriptedClient::Reset}) {
+    const auto answer = [&](size_t n, TScriptedClient& client) {
+      client.SendBytes(n == 0 ? "HTTP/1.1 200 OK\r\n\r\nOK:123" : Ok("789"));
+      (client.*cut)();
+    };
+    TOpenTunnel tunnel({{'r', answer}}, true);
+    EXPECT_EQ(Take(tunnel.Vio, 6), "123");
+    EXPECT_NE(tunnel.Vio.LastError(), "");
+    EXPECT_EQ(tunnel.Count('r'), 1u);
+  }
 }
 
 TEST(VioHttp, IsNotRedirectedOutOfTls) {

@@ -144,6 +144,9 @@ class Script(BaseHTTPRequestHandler):
             self.send_header("Content-Length", len(body))
         self.end_headers()
         self.wfile.write(body)
+        if "close" in self.manners and isinstance(self.connection, ssl.SSLSocket):
+            self.wfile.flush()
+            self.connection.unwrap()  # without a goodbye, the end of the connection may be anybody's work
 
     def log_message(self, *_):
         pass

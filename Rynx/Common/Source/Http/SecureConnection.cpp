@@ -60,7 +60,6 @@ void TKvSecureConnection::Adopt(std::unique_ptr<TZnVio> transport, const TKvSecu
   if (vio_) throw Exception("Secure connection is already created");
   vio_ = std::move(transport);
   tls_ = dynamic_cast<TZnVioTls*>(vio_.get());
-  trustsAnybody_ = parameters.SSLOptions.TrustServerCertificate;
   isDisconnected_ = false;
   SetReadWriteTimeout(parameters.Timeout);
 }
@@ -118,7 +117,7 @@ void TKvSecureConnection::RaiseLastError() const {
 }
 
 bool TKvSecureConnection::MayHaveBeenCut() const {
-  return tls_ && tls_->Client() && !trustsAnybody_ && !tls_->Client()->IsShutDownByPeer();
+  return tls_ && tls_->Client() && !tls_->Client()->IsShutDownByPeer();
 }
 
 void TKvSecureConnection::InternalWrite(TByteView bytes) {

@@ -75,7 +75,7 @@ class TKvSecureConnection final : public TZnWebHandler {
   // Whether the last read has failed, and not merely met the end.
   bool HasFailed() const { return !IsValid() || !vio_->LastError().empty(); }
   [[noreturn]] void RaiseLastError() const override;
-  // Whether that end may be the work of somebody on the way: a server that has proved who it is has not said goodbye.
+  // Whether that end may be the work of somebody on the way, or of a fault: over TLS, a server says goodbye.
   bool MayHaveBeenCut() const;
 
   // The switch does nothing unless the parameters said IsSecure.
@@ -117,7 +117,6 @@ class TKvSecureConnection final : public TZnWebHandler {
 
   std::unique_ptr<TZnVio> vio_;
   TZnVioTls* tls_ = nullptr;  // the same, where it is that
-  bool trustsAnybody_ = false;
   bool isConnected_ = false;
   std::atomic<bool> isDisconnected_ = false;
   std::chrono::steady_clock::time_point connectionTime_;
