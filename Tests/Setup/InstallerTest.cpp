@@ -71,10 +71,14 @@ TEST_F(Installation, KeepsSystemDataSourcesApart) {
 
 // Called directly: unixODBC prefers the 8-bit function, also for its own wide one.
 TEST_F(Installation, TakesWideAttributes) {
-  char setup[1000] = "";
-  SQLGetPrivateProfileString(kDriver, "Setup", "", setup, sizeof setup, "odbcinst.ini");
-  const auto configure = kelvorn::TSharedLibrary(setup).Find<decltype(ConfigDSNW)>("ConfigDSNW");
-  ASSERT_TRUE(configure);
+  const auto find = [](const char* library) {
+    char path[1000] = "";
+    SQLGetPrivateProfileString(kDriver, library, "", path, sizeof path, "odbcinst.ini");
+    return kelvorn::TSharedLibrary(path).Find<decltype(ConfigDSNW)>("ConfigDSNW");
+  };
+  const auto configure = find("Setup"), ofDriver = find("Driver");
+  ASSERT_TRUE(configure && ofDriver);
+  EXPECT_FALSE(ofDriver(nullptr, ODBC_ADD_DSN, nullptr, nullptr));
   const auto wide = [](const char16_t* text) { return reinterpret_cast<LPCWSTR>(text); };
   ASSERT_TRUE(configure(nullptr, ODBC_ADD_DSN, wide(u"Quelta MySQL"), wide(u"DSN=wide\0UID=日本\0")));
   EXPECT_EQ(Stored("wide"), "Driver=Quelta MySQL|UID=日本|");
