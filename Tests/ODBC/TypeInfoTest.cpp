@@ -7,6 +7,12 @@
 
 using namespace odbc;
 
+TEST(TypeInfo, FindsTheTypeForASize) {
+  EXPECT_EQ(FindTypeInfo(SQL_LONGVARBINARY, rynx::stNone, 100).TypeName, "blob");
+  EXPECT_EQ(FindTypeInfo(SQL_LONGVARBINARY, rynx::stNone, 2147483647).TypeName, "longblob");
+  EXPECT_EQ(FindTypeInfo(SQL_INTEGER, rynx::stIntegerUnsigned, 0).TypeName, "int unsigned");
+}
+
 TEST(TypeInfo, ListsTheTypesOfTheServer) {
   const struct {
     SQLSMALLINT type;

@@ -203,8 +203,8 @@ TIRDesc Describe(const TAppDesc& record) {
 }
 
 TIRDesc Describe(const TIPDesc& record) {
-  const TODBCTypeInfo& info = FindTypeInfo(record.ConciseType(), stNone);
   TIRDesc answer = DescribeStored(record);
+  const TODBCTypeInfo& info = FindTypeInfo(record.ConciseType(), stNone, answer.ColumnSize);
   answer.Unsigned = !IsNumber(record.ConciseType());
   answer.FixedPrecScale = HasScale(record.ConciseType());
   answer.Nullable = SQL_NULLABLE;
@@ -220,7 +220,8 @@ TIRDesc Describe(const TMySQLFieldDesc& field, const TODBCConnection& connection
   const SQLSMALLINT conciseType = ConciseTypeOf(field, connection);
   const auto [type, subCode] = ConvertConciseTypeToSqlType(conciseType);
   const SQLLEN length = LengthOf(field, connection);
-  const TODBCTypeInfo& info = FindTypeInfo(conciseType, field.SubDataType);
+  // Only the longest blobs and texts have no subtype; how many characters those hold depends on the character set.
+  const TODBCTypeInfo& info = FindTypeInfo(conciseType, field.SubDataType, GetMaxColumnSize(conciseType));
 
   TIRDesc answer;
   answer.ConciseType = GetConciseTypeByVer(conciseType, connection.Behavior());

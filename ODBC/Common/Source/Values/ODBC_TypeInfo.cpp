@@ -188,13 +188,14 @@ SQLLEN LengthOr(SQLLEN length, SQLLEN longest) {
 
 }  // namespace
 
-const TODBCTypeInfo& FindTypeInfo(SQLSMALLINT conciseType, TSubDataType subType) {
+const TODBCTypeInfo& FindTypeInfo(SQLSMALLINT conciseType, TSubDataType subType, SQLLEN size) {
   const SQLSMALLINT type = GetConciseTypeByVer(conciseType, SQL_OV_ODBC3);
   if (subType == stYear2) subType = stYear4;
   const TODBCTypeInfo* sameType = nullptr;
   const TODBCTypeInfo* sameSubType = nullptr;
   for (const TODBCTypeInfo& info : kTypeInfos) {
-    if (info.ConciseType == type && info.SubType == subType) return info;
+    const bool isSame = info.SubType == subType && (subType != stNone || info.ColumnSize == size);
+    if (info.ConciseType == type && isSame) return info;
     if (info.ConciseType == type && !sameType) sameType = &info;
     if (info.SubType == subType && subType != stNone && !sameSubType) sameSubType = &info;
   }

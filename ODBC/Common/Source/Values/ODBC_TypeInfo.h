@@ -26,8 +26,9 @@ struct TODBCTypeInfo {
   SQLSMALLINT Searchable() const { return ConciseType == SQL_UNKNOWN_TYPE ? SQL_PRED_NONE : SQL_SEARCHABLE; }
 };
 
-// The row that describes a column best: one for its subtype, else one of its SQL type, else "UNKNOWN".
-const TODBCTypeInfo& FindTypeInfo(SQLSMALLINT conciseType, rynx::TSubDataType subType);
+// The row that describes a column best: one for its subtype, or without one for its size, else the first of its SQL
+// type, else "UNKNOWN".
+const TODBCTypeInfo& FindTypeInfo(SQLSMALLINT conciseType, rynx::TSubDataType subType, SQLLEN size);
 
 // The result of SQLGetTypeInfo: the rows of one SQL type, in the form of that ODBC version, or of all of them.
 rynx::TCatalogRows TypeInfoRows(SQLSMALLINT dataType, int odbcVersion);
