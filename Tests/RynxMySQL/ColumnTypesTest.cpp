@@ -55,6 +55,7 @@ TEST(ColumnTypes, FollowTheServersDescription) {
       {{mtString, 40, kUtf8, ffEnum}, dbEnum, dtAStr, dtWStr, 10, 0},
       {{mtString, 10, kBinary, ffBinary}, dbBinary, dtBytes, dtBytes, 10, 0},
       {{mtBlob, 65535, kBinary, ffBinary}, dbBlob, dtBlob, dtBlob, 65535, 0},
+      {{mtVector, 8192, kBinary, ffBinary}, dbBlob, dtBlob, dtBlob, 8192, 0},
       {{mtBlob, 262140, kUtf8}, dbText, dtMemo, dtWideMemo, 65535, 0},
       {{mtBlob, 0xFFFFFFFF, kUtf8}, dbLongText, dtMemo, dtWideMemo, 0x3FFFFFFF, 0},
       {{mtNull, 0}, dbVarchar, dtAStr, dtWStr, 65530, 0},
@@ -73,7 +74,7 @@ TEST(ColumnTypes, FollowTheServersDescription) {
     EXPECT_EQ(field.Scale, c.Scale);
     EXPECT_EQ(Describe(c.Column, {none, true}).DataType, c.UnicodeDataType);
   }
-  EXPECT_THROW(Describe({TMySqlFieldType(242), 0}, {none}), kelvorn::Exception);
+  EXPECT_THROW(Describe({TMySqlFieldType(241), 0}, {none}), kelvorn::Exception);
 }
 
 TEST(ColumnTypes, FollowRulesFirst) {

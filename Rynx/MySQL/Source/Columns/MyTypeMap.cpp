@@ -122,6 +122,7 @@ TDBType GetDBType(TMySqlFieldType type, uint32_t length, uint16_t flags, uint16_
     case mtLongBlob:
       return LargeObjectType(0xFFFFFFFF, binary);
     case mtBlob:
+    case mtVector:
     case mtGeometry:
       return LargeObjectType(length, binary);
     case mtString:

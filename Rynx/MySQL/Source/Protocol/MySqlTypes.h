@@ -83,6 +83,7 @@ enum class TMySqlFieldType : uint8_t {
   mtNewDate = 14,
   mtVarchar = 15,
   mtBit = 16,
+  mtVector = 242,
   mtJson = 245,
   mtNewDecimal = 246,
   mtEnum = 247,
