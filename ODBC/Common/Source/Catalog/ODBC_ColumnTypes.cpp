@@ -45,6 +45,7 @@ constexpr struct TTypeWord {
     {"longtext", dbLongText, {}, -1},
     {"mediumtext", dbMediumText, {}, 16777215},
     {"tinytext", dbTinyText, {}, 255},
+    {"json", dbLongText, {}, -1},
     {"year", dbYear, {}, 4},
     {"enum", dbEnum},
     {"set", dbSet},
