@@ -151,6 +151,13 @@ TEST(ColumnTypes, OldServersShowLongerTextsThanTheyAnnounce) {
                 {{5, 0, 96}, "Host", 60},
                 {{5, 0, 51}, "Host", 10},
                 {{5, 0, 96}, "Engine", 31},
+                {{5, 1, 73}, "Privilege", 40},
+                {{5, 1, 73}, "State", 30},
+                {{5, 1, 73}, "Command", 30},
+                {{4, 1, 22}, "Slave_IO_State", 80},
+                {{4, 1, 22}, "Slave_IO_Running", 30},
+                {{4, 1, 22}, "Type", 65534},
+                {{8, 0, 96}, "State", 10},
                 {{8, 0, 96}, "Host", 10}};
   const TMyMapRules none;
   for (const auto& c : kCases) {

@@ -170,7 +170,7 @@ void WidenTypeColumn(TMySQLFieldDescs& fields, const TTypeOptions& options) {
 
 // Servers 4.0 and 5.x announce more of the texts of SHOW too short.
 void WidenForOldServer(TMySQLFieldDescs& fields, const TMySQLVersion& server) {
-  const bool is5 = server.Major == 5;
+  const bool is5 = server.Major == 5, isOld = server.Major <= 5;
   const struct {
     const char* Name;
     bool Holds;
@@ -178,10 +178,16 @@ void WidenForOldServer(TMySQLFieldDescs& fields, const TMySQLVersion& server) {
   } lengths[] = {{"create table", is5 || (server.Major == 4 && server.Minor == 0), kLongestVarchar},
                  {"create procedure", is5, kLongestVarchar},
                  {"create function", is5, kLongestVarchar},
+                 {"type", server.Major <= 4, kLongestVarchar - 1},
+                 {"privilege", isOld, 40},
+                 {"context", isOld, 40},
+                 {"slave_io_state", isOld, 80},
                  {"user", is5 && server.Release > 51, 16},
                  {"host", is5 && server.Release > 51, 60}};
   const bool isEngines = is5 && server.Minor == 0 && !fields.empty() && fields[0].Name == "Engine";
   for (TMySQLFieldDesc& field : fields) {
+    for (const char* name : {"state", "command", "slave_io_running", "slave_sql_running"})
+      if (isOld && kelvorn::EqualsNoCase(field.Name, name)) field.Length *= 3;
     for (const auto& row : lengths)
       if (row.Holds && kelvorn::EqualsNoCase(field.Name, row.Name)) field.Length = std::max(field.Length, row.Length);
     if (isEngines) field.Length = 3 * field.Length + 1;
