@@ -147,14 +147,9 @@ TEST_F(MyCommand, EncryptsWhatAParameterHoldsWhenItIsSent) {
 
 TEST_F(MyCommand, GivesAProcedureItsTwoWayValuesFirst) {
   Sql("CREATE PROCEDURE p(a INT, INOUT b INT, OUT c INT) SET c = a - b");
-  const TProcCall call = CreateProcCall(Command, "p", {});
-  Command.Options = {.DisableParamScan = true, .StoredProc = true};
-  Command.SetSQL(call.SQL);
-  for (const TParamInfo& info : call.Params) {
-    TNamedParam& param = Command.Params().emplace_back();
-    param.ParamType = info.Direction;
-    param.SetValue(info.Name == "a" ? 10 : 3);
-  }
+  CreateProcCall(Command, "p", {});
+  Param("a").SetValue(10);
+  Param("b").SetValue(3);
   Command.Execute();
   EXPECT_EQ(Command.GetProp(propIsSelectParams).ToBool(), true);
   EXPECT_EQ(First(1), "7");

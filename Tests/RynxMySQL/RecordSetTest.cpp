@@ -148,17 +148,9 @@ TEST_F(RecordSet, SortsAndCopiesTextsAsItsConnectionSays) {
 
 TEST_F(RecordSet, GivesTheOutputsOfARoutineToItsParameters) {
   const auto call = [&](const char* name) {
-    const TProcCall call = CreateProcCall(Command, name, {});
-    Command.Options = {.DisableParamScan = true, .StoredProc = true};
-    Command.SetSQL(call.SQL);
-    Command.Params().clear();
-    for (const TParamInfo& info : call.Params) {
-      TNamedParam& param = Command.Params().emplace_back();
-      param.Name = info.Name;
-      param.ParamType = info.Direction;
-      param.SetDataType(info.DataType);
-      if (info.DataType == dtInt32) param.SetValue(3);
-    }
+    CreateProcCall(Command, name, {});
+    for (TNamedParam& param : Command.Params())
+      if (param.GetDataType() == dtInt32) param.SetValue(3);
     records.OpenCommand(context);
   };
   const auto param = [&](const char* name) -> TNamedParam& { return Command.Params().ParamByName(name); };

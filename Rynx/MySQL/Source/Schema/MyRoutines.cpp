@@ -1,9 +1,11 @@
 #include "Schema/MyRoutines.h"
 
+#include <algorithm>
 #include <charconv>
 
 #include "Engine/MyDialect.h"
 #include "Schema/MyCatalogQuery.h"
+#include "SQL/ParamList.h"
 #include "SQL/QueryText.h"
 
 namespace rynx {
@@ -233,10 +235,29 @@ TParamInfos ParseRoutineParams(const TRoutineInfo& info, const TRoutineOptions* 
   return params;
 }
 
-TProcCall CreateProcCall(TMySQLCommand& command, std::string_view name, const TRoutineOptions& options) {
+TProcCall CreateProcCall(TMySQLCommand& command, std::string_view name, const TRoutineOptions& options,
+                         bool needDescribe) {
   const TRoutineInfo info = GetRoutineInfo(command, name, options);
-  return CreateProcCallByParams(name, info.IsFunction, ParseRoutineParams(info, &options),
-                                command.Options.QuoteNames);
+  TProcCall call =
+      CreateProcCallByParams(name, info.IsFunction, ParseRoutineParams(info, &options), command.Options.QuoteNames);
+  // The text alone would give a parameter for each marker, and none for the outputs.
+  const TMySQLCommand::TOptions own = command.Options;
+  command.Options.ScanParams = command.Options.DisableParamScan = false;
+  command.Options.StoredProc = true;
+  command.SetSQL(call.UserSQL);
+  command.Options.ScanParams = own.ScanParams;
+  command.Options.DisableParamScan = own.DisableParamScan;
+  if (!needDescribe) return call;
+
+  command.Params().clear();
+  for (const TParamInfo& info : call.Params) {
+    TNamedParam& param = command.Params().emplace_back();
+    param.Name = info.Name;
+    param.ParamType = info.Direction;
+    param.SetDataType(info.DataType);
+    param.SetSize(std::max(info.Size, 0));
+  }
+  return call;
 }
 
 TProcCall CreateProcCallByParams(std::string_view name, bool isFunction, TParamInfos params, bool quoteNames) {

@@ -15,7 +15,8 @@ struct TRoutineOptions {
 
   // With what the connection knows of its server.
   static TRoutineOptions Of(const TMySQLConnection& connection) {
-    return {connection.Version(), connection.IsEmbedded()};
+    return {
+        .Server = connection.Version(), .IsEmbedded = connection.IsEmbedded(), .UseUnicode = connection.UseUnicode()};
   }
 };
 
@@ -53,7 +54,10 @@ struct TProcCall {
   std::string UserSQL;  // with :name
   TParamInfos Params;   // a function's result is the first
 };
-TProcCall CreateProcCall(TMySQLCommand& command, std::string_view name, const TRoutineOptions& options);
+// Leaves the text with the command, as one of a stored procedure, and describes its parameters anew. Without that the
+// caller's stay, and have to be those of the routine.
+TProcCall CreateProcCall(TMySQLCommand& command, std::string_view name, const TRoutineOptions& options,
+                         bool needDescribe = true);
 TProcCall CreateProcCallByParams(std::string_view name, bool isFunction, TParamInfos params, bool quoteNames = false);
 
 }  // namespace rynx
