@@ -156,6 +156,11 @@ TEST(Literals, AreRefusedWhereTheQuotesAroundThemAreInDoubt) {
       {"", kModes[1], R"(SELECT 'it\'s [b]')", "", "refused"},
       {"ANSI_QUOTES", "", R"(SELECT 1 AS "a\", 2 AS "b {d 1}")", "", "refused"},
       {"", "", R"(DO 1; SELECT 'it\'s [a]')", "", "it's [a]"},
+      // The server reads on in a comment that it runs: the first end of one may stand in a text.
+      {"", "", R"(SELECT /*!50000 '*/5' RLIKE */ '^[a-z]+$')", "", "refused"},
+      {"", "", R"(SELECT /*!50000 '*/5' = */ 'a?')", ", 666, ", "refused"},
+      {"", "", "SELECT /*!50000 1 -- */ + ?", "\n, 666", "refused"},
+      {"", "", "SELECT /*!50000 CONCAT('it''s ', */ {fn UCASE(?)} /*!) */", "a", "it's A"},
   };
   for (const auto& c : cases) {
     const TClient client;

@@ -87,7 +87,7 @@ void TMyBatch::CheckReading() {
   throw kelvorn::Exception(
       std::string(isRewritten_ ? "The escape clauses" : "The parameters") +
       " of this statement cannot be found safely: it has a backslash before a quote, whose meaning "
-      "depends on sql_mode. Double the quote instead");
+      "depends on sql_mode, or a comment for the server that ends within a quote. Double the quote, or close it");
 }
 
 size_t TMyBatch::MostPrepared() const {

@@ -29,11 +29,25 @@ bool MayCallStoredFunction(const TSQLToken& beforeName, const TSQLToken& name) {
          kHarmlessWords.find(' ' + kelvorn::ToUpper(name.Text) + ' ') == kHarmlessWords.npos;
 }
 
+// Where the first comment begins whose content the server runs.
+size_t FindRunComment(std::string_view text) {
+  return std::min(text.find("/*!"), text.find("/*M!"));
+}
+
+// The server finds the end of such a comment by reading what stands in it, the parser by the first "*/".
+bool EndsAlike(std::string_view comment, bool backslashEscapes) {
+  constexpr size_t kOpening = 3, kClosing = 2;
+  const std::string content = std::string(comment.substr(kOpening, comment.size() - kOpening - kClosing)) + ';';
+  TSQLParser parser(content, backslashEscapes);
+  bool isAtEnd = false;
+  while (parser.GetNext()) isAtEnd = parser.Token().Is(";") && parser.Token().EndPosition() == content.size();
+  return isAtEnd;
+}
+
 }  // namespace
 
 bool IsPlainSelect(TSQLParser parser) {
-  const std::string_view text = parser.Text();
-  if (text.find("/*!") != text.npos || text.find("/*M!") != text.npos) return false;  // comments that the server runs
+  if (FindRunComment(parser.Text()) != std::string_view::npos) return false;
   do parser.GetNext();
   while (parser.Token().Is("("));
   if (!IsAmong(parser.Token(), {"SELECT", "WITH"})) return false;
@@ -61,8 +75,12 @@ TEscapeRules TEscapeRules::OfMode(std::string_view mode) {
 }
 
 bool ReadsAlike(TSQLParser parser, TEscapeRules rules) {
+  parser.OmitComment = false;
   while (parser.GetNext()) {
     const TSQLToken& token = parser.Token();
+    if (token.Kind == tkComment && FindRunComment(token.Text) == 0 && token.Text.ends_with("*/") &&
+        !(EndsAlike(token.Text, rules.InApostrophes) && EndsAlike(token.Text, rules.InDoubleQuotes)))
+      return false;
     if (token.Kind != tkString) continue;
     TSQLParser other(parser.Text().substr(token.Position),
                      token.Text[0] == '"' ? rules.InDoubleQuotes : rules.InApostrophes);
@@ -73,7 +91,8 @@ bool ReadsAlike(TSQLParser parser, TEscapeRules rules) {
 }
 
 bool ReadsAlikeInEveryMode(TSQLParser parser) {
-  return parser.Text().find('\\') == std::string_view::npos ||
+  const std::string_view text = parser.Text();
+  return (text.find('\\') == text.npos && FindRunComment(text) == text.npos) ||
          (ReadsAlike(parser, {true, true}) && ReadsAlike(parser, {false, false}));
 }
 
