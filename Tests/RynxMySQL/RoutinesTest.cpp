@@ -3,6 +3,7 @@
 
 #include "Engine.h"
 #include "Schema/MyRoutines.h"
+#include "SQL/ParamList.h"
 
 using namespace rynx;
 
@@ -19,6 +20,15 @@ TEST_F(Routines, AreCalledWithTheirOutputs) {
   const TProcCall call = CreateProcCall(Command, "p", {});
   EXPECT_EQ(call.SQL, "SET @b = ?; CALL p(?, @b, @c); SELECT @b AS '@b', CAST(@c AS DECIMAL(10,2)) AS '@c'");
   EXPECT_TRUE(call.UserSQL.starts_with("SET @b = :b; CALL p(:a, @b, @c)"));
+  EXPECT_EQ(Command.SQL(), call.SQL);
+  EXPECT_EQ(Command.Params().ParamByName("b").GetSize(), 20);
+
+  Command.Params().ParamByName("a").SetValue(7);
+  CreateProcCall(Command, "p", {}, /*needDescribe=*/false);
+  EXPECT_EQ(Command.Params().ParamByName("a").GetValue().ToInt64(), 7);
+  Connection.SetUseUnicode(true);
+  CreateProcCall(Command, "p", TRoutineOptions::Of(Connection));
+  EXPECT_EQ(Command.Params().ParamByName("b").GetDataType(), dtWStr);
 
   Sql("SET sql_mode = 'ANSI_QUOTES,NO_BACKSLASH_ESCAPES'");
   Sql(R"(CREATE PROCEDURE "it's`(" (OUT "a' b" numeric(30, 2), /* ) */ OUT e ENUM('\', ')'), OUT $t DATETIME(6), OUT status BIGINT UNSIGNED)

@@ -250,12 +250,12 @@ TProcCall CreateProcCall(TMySQLCommand& command, std::string_view name, const TR
   if (!needDescribe) return call;
 
   command.Params().clear();
-  for (const TParamInfo& info : call.Params) {
+  for (const TParamInfo& declared : call.Params) {
     TNamedParam& param = command.Params().emplace_back();
-    param.Name = info.Name;
-    param.ParamType = info.Direction;
-    param.SetDataType(info.DataType);
-    param.SetSize(std::max(info.Size, 0));
+    param.Name = declared.Name;
+    param.ParamType = declared.Direction;
+    param.SetDataType(declared.DataType);
+    param.SetSize(std::max(declared.Size, 0));
   }
   return call;
 }
