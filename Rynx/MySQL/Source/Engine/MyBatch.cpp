@@ -66,6 +66,7 @@ void TMyBatch::Start(size_t sets, bool prepare) {
   chunk_ = ChunkOf(sets);
   // A prepared statement's values cannot name their character set.
   if (isForRows_ && !command_.GetConnection().RowLiterals().TextIntroducer.empty()) prepare = false;
+  if (isRewritten_ && MayHideBackquote(parser_.Text())) prepare = false;  // nor can its names be checked
   try {
     if (prepare && command_.GetConnection().IsServer41() && (shape_ != TShape::Statements || sets == 1))
       Prepare(std::min(sets, chunk_));
@@ -168,7 +169,7 @@ void TMyBatch::Send() {
     Prepare(sets);
     command_.Execute(*prepared_, params_);
   } else {
-    command_.Execute(text_);
+    command_.Execute(text_, /*quotesNames=*/isRewritten_);
   }
   // Statements are kept for long, often only to be there.
   if (text_.capacity() > kMostKept) text_ = std::string();

@@ -45,9 +45,9 @@ void TMySQLCommand::Start() {
   awaitsWarnings_ = static_cast<bool>(connection_.Events.OnWarning);
 }
 
-void TMySQLCommand::Execute(std::string_view sql) {
+void TMySQLCommand::Execute(std::string_view sql, bool quotesNames) {
   Start();
-  Take(Checked(nullptr, [&] { return connection_.Query(sql, Patience()); }));
+  Take(Checked(nullptr, [&] { return connection_.Query(sql, Patience(), quotesNames); }));
 }
 
 void TMySQLCommand::Execute(TMySqlPrepared& prepared, const TMySqlParams& params) {

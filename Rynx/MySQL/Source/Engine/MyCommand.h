@@ -30,7 +30,9 @@ class TMySQLCommand {
 
   // Runs the text and stands at its first result that has columns, or behind the last one. Results without columns
   // are passed over, their changed rows counted.
-  void Execute(std::string_view sql);
+  // quotesNames: the driver has put names between backquotes that others have chosen. The server refuses the text
+  // where a name might not end at its backquote, as the session reads another character set than the driver writes.
+  void Execute(std::string_view sql, bool quotesNames = false);
   void Execute(TMySqlPrepared& prepared, const TMySqlParams& params);
   // Moves on to the next result that has columns. False when there is none; the command is closed then.
   bool NextResult();

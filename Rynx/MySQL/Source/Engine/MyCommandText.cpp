@@ -147,7 +147,7 @@ void TMySQLCommand::SetSQL(std::string sql) {
   text.SQL = std::move(named.Text);
   text.Parser = TSQLParser(text.SQL, escapes);
   text.Scanned = ScanStatement(text.Parser);
-  text.Batch.SetSQL(text.Parser, text.Scanned);
+  text.Batch.SetSQL(text.Parser, text.Scanned, /*isRewritten=*/Options.StoredProc);
   text.IsPrepared = false;
   Options.BatchIters = 1;
   Options.BatchOffset = 0;

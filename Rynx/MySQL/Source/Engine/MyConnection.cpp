@@ -36,14 +36,16 @@ bool TMySQLConnection::CheckIsValid() {
   }
 }
 
-std::unique_ptr<TMySqlAnswer> TMySQLConnection::Query(std::string_view sql, TMySqlPatience patience) {
+std::unique_ptr<TMySqlAnswer> TMySQLConnection::Query(std::string_view sql, TMySqlPatience patience,
+                                                      bool quotesNames) {
   return Checked([&] {
     const auto turn = link_->TakeTurn(patience);
-    return RunText(sql, patience);
+    return RunText(sql, patience, quotesNames);
   });
 }
 
-std::unique_ptr<TMySqlAnswer> TMySQLConnection::RunText(std::string_view sql, TMySqlPatience patience) {
+std::unique_ptr<TMySqlAnswer> TMySQLConnection::RunText(std::string_view sql, TMySqlPatience patience,
+                                                        bool quotesNames) {
   TMyLink& link = *link_;
   const TSQLParser text(sql, !NoBackslashEscapes());
   TSQLParser parser = text;
@@ -58,7 +60,7 @@ std::unique_ptr<TMySqlAnswer> TMySQLConnection::RunText(std::string_view sql, TM
     const TStatementText scanned = ScanStatement(text);
     return scanned.Type == qtSelect && !scanned.HasSeveralStatements;
   };
-  const auto send = [&] { return link.Send(sql, patience); };
+  const auto send = [&] { return link.Send(sql, patience, quotesNames); };
   auto answer = RunForApplication(link.ReadOnly && !isQuery(), std::ref(send));
 
   if (verb.Is("COMMIT")) link.CheckNotRolledBack();
@@ -102,7 +104,7 @@ std::unique_ptr<TMySqlAnswer> TMySQLConnection::Execute(TMySqlPrepared& prepared
 void TMySQLConnection::ExecuteSQL(std::string_view sql) {
   TMySQLCommand command(*this);
   command.Begin(Timeout());
-  command.Execute(sql);
+  command.Execute(sql, /*quotesNames=*/true);
   command.Close();
 }
 
@@ -153,7 +155,7 @@ std::string TMySQLConnection::Database() {
   if (IsConnected() && link_->IsDatabaseChanged) {
     Checked([this] {
       const auto turn = link_->TakeTurn(Timeout());
-      link_->KeepDatabase(link_->SingleValue("SELECT DATABASE()", 0, Timeout()).value_or(""));
+      link_->KeepDatabase(link_->SingleValue("SELECT DATABASE() LIMIT 1", 0, Timeout()).value_or(""));
       link_->IsDatabaseChanged = false;
     });
   }

@@ -51,8 +51,8 @@ class TMySQLConnection {
 
   // ---- Statements
 
-  // Runs the text and hands out its answer.
-  std::unique_ptr<TMySqlAnswer> Query(std::string_view sql, TMySqlPatience patience);
+  // Runs the text and hands out its answer. `quotesNames` as in TMySQLCommand::Execute.
+  std::unique_ptr<TMySqlAnswer> Query(std::string_view sql, TMySqlPatience patience, bool quotesNames = false);
   std::unique_ptr<TMySqlPrepared> Prepare(std::string_view sql, TMySqlPatience patience);
   std::unique_ptr<TMySqlAnswer> Execute(TMySqlPrepared& prepared, const TMySqlParams& params,
                                         TMySqlPatience patience);
@@ -190,7 +190,7 @@ class TMySQLConnection {
 
   // The rest is for the thread whose turn it is.
   void SetUpSession();
-  TAnswer RunText(std::string_view sql, TMySqlPatience patience);
+  TAnswer RunText(std::string_view sql, TMySqlPatience patience, bool quotesNames);
   TAnswer RunForApplication(bool needsReadOnlyTransaction, const std::function<TAnswer()>& send);
   TAnswer RunReadOnly(const std::function<TAnswer()>& send);
   std::string TransactionModeSQL(bool readOnly) const;

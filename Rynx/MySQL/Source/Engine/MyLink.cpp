@@ -5,6 +5,15 @@
 #include "Protocol/MySqlSession.h"
 
 namespace rynx {
+namespace {
+
+// Goes in front of a text, so that it costs no round trip and nothing can come between. The server's error has what
+// it found: Unknown character set: 'gbk, where names must be in utf8mb4'.
+constexpr std::string_view kRefuseHiddenBackquotes =
+    "SET character_set_client = IF(@@character_set_client IN ('big5', 'cp932', 'gb18030', 'gbk', 'sjis'), "
+    "CONCAT(@@character_set_client, ', where names must be in utf8mb4'), @@character_set_client); ";
+
+}  // namespace
 
 std::string IsolationClause(TZnIsolationLevel level) {
   constexpr const char* kNames[] = {"READ COMMITTED", "READ UNCOMMITTED", "REPEATABLE READ", "SERIALIZABLE"};
@@ -79,13 +88,18 @@ void TMyLink::SendPrologue(TMySqlPatience patience) {
   if (prologueStatements_ != 0) Run("DO 0", patience);
 }
 
-std::unique_ptr<TMySqlAnswer> TMyLink::Send(std::string_view sql, TMySqlPatience patience) {
+std::unique_ptr<TMySqlAnswer> TMyLink::Send(std::string_view sql, TMySqlPatience patience, bool quotesNames) {
   TakeUpUnlock();
   LastAnswer = nullptr;
-  if (prologueStatements_ == 0 || sql.empty()) return Api->Query(sql, patience);
-  auto answer = Api->Query(prologue_ + std::string(sql), patience);
+  const bool hasPrologue = prologueStatements_ != 0;
+  const bool isChecked = quotesNames && IsServer41() && MayHideBackquote(sql);
+  if ((!hasPrologue && !isChecked) || sql.empty()) return Api->Query(sql, patience);
+  std::string text = prologue_;
+  if (isChecked) text += kRefuseHiddenBackquotes;
+  auto answer = Api->Query(text.append(sql), patience);
   for (int done = 1; done < prologueStatements_; ++done) answer->NextResult();
   ForgetPrologue();
+  if (hasPrologue && isChecked) answer->NextResult();
   answer->NextResult();
   return answer;
 }

@@ -84,7 +84,8 @@ class TMyLink {
   // until the server has run it, so it must bear being run twice. A server before 4.1 gets it at once.
   void Precede(std::string_view sql);
   void SendPrologue(TMySqlPatience patience);
-  std::unique_ptr<TMySqlAnswer> Send(std::string_view sql, TMySqlPatience patience);
+  // `quotesNames` as in TMySQLCommand::Execute.
+  std::unique_ptr<TMySqlAnswer> Send(std::string_view sql, TMySqlPatience patience, bool quotesNames = false);
   void Run(std::string_view sql, TMySqlPatience patience);
   std::optional<std::string> SingleValue(std::string_view sql, size_t column, TMySqlPatience patience);
   TEscapeRules AskEscapeRules(TMySqlPatience patience);

@@ -75,7 +75,7 @@ std::string TMySQLLoader::CheckTableName() const {
 
 TMySQLFieldDescs TMySQLLoader::DescribeTable() {
   command_.Begin(connection_.Timeout());
-  command_.Execute("SELECT * FROM " + CheckTableName() + " WHERE 1=0");
+  command_.Execute("SELECT * FROM " + CheckTableName() + " WHERE 1=0", /*quotesNames=*/true);
   const TMyMapRules none;
   TFieldContext context{none, false, connection_.MaxCharacterBytes()};
   context.Types.EnableBoolean = true;
@@ -119,7 +119,7 @@ void TMySQLLoader::Prepare() {
   LockTable();
   sql_ = std::move(sql);
   const TSQLParser parser(sql_);
-  batch_.SetSQL(parser, ScanStatement(parser));
+  batch_.SetSQL(parser, ScanStatement(parser), /*isRewritten=*/true);
   batch_.Start(1, false);
   rowStart_.clear();
   for (const TZnLoaderColumn& column : Columns) rowStart_.emplace_back(column.DataType);

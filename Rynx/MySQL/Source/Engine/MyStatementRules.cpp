@@ -69,6 +69,12 @@ bool MayRefuseExpressions(TSQLParser parser) {
   return false;
 }
 
+bool MayHideBackquote(std::string_view sql) {
+  for (size_t at = sql.find('`', 1); at != sql.npos; at = sql.find('`', at + 1))
+    if (sql[at - 1] & 0x80) return true;
+  return false;
+}
+
 TEscapeRules TEscapeRules::OfMode(std::string_view mode) {
   const bool escapes = mode.find("NO_BACKSLASH_ESCAPES") == mode.npos;
   return {escapes, escapes && mode.find("ANSI_QUOTES") == mode.npos};

@@ -14,6 +14,10 @@ bool IsPlainSelect(TSQLParser parser);
 // Whether it has a clause that takes a text in quotes but no expression, such as IDENTIFIED BY or SHOW ... LIKE.
 bool MayRefuseExpressions(TSQLParser parser);
 
+// Whether a backquote stands behind a byte above 127. In some character sets the two can be one character, and where
+// an application has chosen such a set for the session, a name would not end there.
+bool MayHideBackquote(std::string_view sql);
+
 // In which quotes a backslash escapes what follows.
 struct TEscapeRules {
   // Those of a value of sql_mode.

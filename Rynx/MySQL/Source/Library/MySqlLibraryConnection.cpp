@@ -112,9 +112,11 @@ void TLibraryConnection::Ping() {
     Check(Library.mysql_ping(Handle));
 }
 
-// The embedded library does not tell why such a command has failed, but it does for a statement.
+// The embedded library does not tell why such a command has failed, but it does for a statement. There a backquote in
+// the name might end it, in some character sets that the session may have.
 void TLibraryConnection::SelectDatabase(std::string_view name) {
-  if (!Library.IsEmbedded()) return Check(Library.mysql_select_db(Handle, std::string(name).c_str()));
+  if (!Library.IsEmbedded() || name.find('`') != name.npos)
+    return Check(Library.mysql_select_db(Handle, std::string(name).c_str()));
   std::string sql = "USE ";
   AppendQuoted(sql, name, '`');
   Query(sql);

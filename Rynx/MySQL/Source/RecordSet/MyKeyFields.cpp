@@ -42,7 +42,8 @@ std::vector<size_t> DetectKeyFieldDescs(TMySQLCommand& command, const TMyTableIn
   };
   if (table.Fields.empty()) return {};
   std::vector<TIndex> indexes;
-  command.Execute("SELECT @@sql_select_limit LIMIT 1; SHOW INDEX FROM " + table.GetTableNameFull());
+  command.Execute("SELECT @@sql_select_limit LIMIT 1; SHOW INDEX FROM " + table.GetTableNameFull(),
+                  /*quotesNames=*/true);
   auto rowsLeft =
       static_cast<uint64_t>(command.HasResult() && command.Fetch() ? ReadInteger(command.Row()[0].Text()) : 0);
   command.NextResult();

@@ -110,7 +110,7 @@ void TMySQLRecordSet::BeginCommands() {
 
 void TMySQLRecordSet::ExecQuery(const TFieldContext& context, TFetchMode mode) {
   BeginCommands();
-  command_.Execute(ownSQL_);
+  command_.Execute(ownSQL_, /*quotesNames=*/true);  // GenerateTableSQL may have made it
   OpenOwnSQL(context, mode);
   exec_ = &TMySQLRecordSet::ExecQuery;
 }

@@ -52,7 +52,8 @@ bool TSmartFetchInfo::IsFieldPrefetched(size_t field) const {
 TMemData TSmartFetchInfo::FetchKeys(TMySQLCommand& command, size_t maxRows) const {
   RefuseAggregate(command, source_.Query);
   const bool isGiven = !options_.KeyValuesSQL.empty();
-  command.Execute(isGiven ? options_.KeyValuesSQL : GenerateSmartFetchKeyOnlySQL(source_, keptFields_));
+  command.Execute(isGiven ? options_.KeyValuesSQL : GenerateSmartFetchKeyOnlySQL(source_, keptFields_),
+                  /*quotesNames=*/true);
   const std::vector<size_t> columns = SyncKeyFields(command.HasResult() ? command.Fields() : TMySqlFieldInfos());
 
   // What the data take for keys is what a released row keeps.
@@ -109,7 +110,8 @@ std::vector<TItem> TSmartFetchInfo::FetchDataByKey(TMySQLCommand& command, TMemD
   std::unordered_map<std::string, TItem> awaited;
   for (const TItem item : run) awaited.emplace(KeyOf(keys.emplace_back(data.GetRecord(item)->Values())), item);
   const std::vector<TRowValues> rows(keys.begin(), keys.end());
-  command.Execute(GenerateSmartFetchDataByKeySQL(byKey_, rows, command.GetConnection().RowLiterals()));
+  command.Execute(GenerateSmartFetchDataByKeySQL(byKey_, rows, command.GetConnection().RowLiterals()),
+                  /*quotesNames=*/true);
   SyncDataFields(command.HasResult() ? command.Fields() : TMySqlFieldInfos());
   while (command.Fetch())
     if (const auto match = awaited.extract(KeyOf(command.Row())))

@@ -128,7 +128,7 @@ bool TMyUpdater::Generate(_TStatementType kind, TRowValues old, TNewValues value
 
   generated_ = GenerateSQL(kind, source_, old, values);
   const TSQLParser parser(generated_.Text);
-  batch_.SetSQL(parser, ScanStatement(parser));
+  batch_.SetSQL(parser, ScanStatement(parser), /*isRewritten=*/true);
   shape_ = std::move(shape);
   return false;
 }
@@ -176,7 +176,7 @@ TRecord TMyUpdater::Complete(TItem item, TRowValues row) {
   TGeneratedSQL refresh = GenerateSQL(_stRefresh, {source_.Fields, search}, row, {});
   const TSQLParser parser(refresh.Text += " LIMIT 2");
   TMyBatch batch(command_, /*isForRows=*/true);
-  batch.SetSQL(parser, ScanStatement(parser));
+  batch.SetSQL(parser, ScanStatement(parser), /*isRewritten=*/true);
   batch.Start(1, false);
   batch.Add(ParamValues(refresh, source_.Fields, row, {}));
   batch.Send();
