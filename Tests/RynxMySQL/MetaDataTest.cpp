@@ -91,6 +91,7 @@ TEST_F(MetaData, AnswersEachKindOnEachServer) {
       {old, "Constraints", table, ""},
       {recent, "Procedures", {{"SCOPE", "LOCAL"}, {"PROCEDURE_TYPE", "function"}}, "|meta|f|FUNCTION"},
       {recent, "Procedures", {{"PROCEDURE_SCHEMA", "meta"}, {"PROCEDURE_NAME", "p"}}, "|meta|p|PROCEDURE"},
+      {recent, "Procedures", {{"PROCEDURE_SCHEMA", "Meta"}}, ""},
       {old, "Procedures", {}, ""},
       {recent, "ProcedureParameters", {{"PROCEDURE_NAME", "p"}}, parameters},
       {{5, 0, 3}, "ProcedureParameters", {{"PROCEDURE_NAME", "p"}}, parameters},

@@ -4,6 +4,8 @@
 #include "Data/Blobs/CompressedBlob.h"
 #include "Data/Encryption.h"
 #include "Engine.h"
+#include "Engine/MyDialect.h"
+#include "Engine/MyLoader.h"
 #include "Schema/MyRoutines.h"
 #include "SQL/ParamList.h"
 #include "SQL/QueryEditing.h"
@@ -153,6 +155,22 @@ TEST_F(MyCommand, GivesAProcedureItsTwoWayValuesFirst) {
   Command.Execute();
   EXPECT_EQ(Command.GetProp(propIsSelectParams).ToBool(), true);
   EXPECT_EQ(First(1), "7");
+}
+
+TEST_F(MyCommand, RefusesNamesThatTheSessionMayReadOtherwise) {
+  const std::string name = QuoteName("中`; DROP TABLE t; #");
+  Sql("CREATE TABLE `涓璥` (a INT); SET NAMES gbk");  // what GBK makes of the name up to its backquote
+  TMySQLLoader loader(Connection);
+  loader.TableName = name;
+  const std::function<void()> uses[] = {
+      [&] { Connection.ExecuteSQL("SAVEPOINT " + name); },
+      [&] { loader.CreateColumns(); },
+      [&] { GetRoutineInfo(Command, name, {}); },
+  };
+  for (const auto& use : uses) EXPECT_EQ(ErrorOf(use), 1115) << &use - uses;
+  EXPECT_EQ(Sql("SHOW TABLES LIKE 't'"), "t");
+  Sql("SET NAMES utf8mb4");
+  Connection.ExecuteSQL("SAVEPOINT " + name);
 }
 
 TEST_F(MyCommand, CompressesLargeObjectsForTheServer) {

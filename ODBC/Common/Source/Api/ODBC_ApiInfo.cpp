@@ -263,8 +263,11 @@ constexpr TConnectionInfo kConnectionTexts[] = {
     {SQL_DATABASE_NAME, [](TODBCConnection& connection) { return connection.CurrentCatalog(); }},
     {SQL_DBMS_VER, ServerVersion},
     {SQL_USER_NAME,
-     [](TODBCConnection& connection) { return Ask(connection, "SELECT USER()", connection.Settings().Username); }},
-    {SQL_COLLATION_SEQ, [](TODBCConnection& connection) { return Ask(connection, "SELECT COLLATION('')", ""); }},
+     [](TODBCConnection& connection) {
+       return Ask(connection, "SELECT USER() LIMIT 1", connection.Settings().Username);
+     }},
+    {SQL_COLLATION_SEQ,
+     [](TODBCConnection& connection) { return Ask(connection, "SELECT COLLATION('') LIMIT 1", ""); }},
 };
 
 template <class TRow>

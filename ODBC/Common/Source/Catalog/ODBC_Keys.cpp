@@ -63,7 +63,7 @@ TCatalogRows TODBCMetaData::GetPrimaryKeys(const TNames& names) {
         " ORDER BY 1, 3, 5");
 
   TCatalogRows rows;
-  for (const TCatalogRow& key : query_.Ask(ShowIndexSQL(names.Catalog, names.Name), kNoSuchObject))
+  for (const TCatalogRow& key : query_.AskIndexes(names.Catalog, names.Name, kNoSuchObject))
     if (key.at(siKeyName) == "PRIMARY")
       rows.push_back({names.Catalog, {}, key.at(siTable), key.at(siColumnName), key.at(siSeqInIndex), "PRIMARY"});
   return rows;

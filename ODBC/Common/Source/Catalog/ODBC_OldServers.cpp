@@ -93,7 +93,7 @@ TCatalogRows TODBCMetaData::GetOldSpecialColumns(const TNames& names, SQLUSMALLI
 
 TCatalogRows TODBCMetaData::GetOldStatistics(const TNames& names) {
   TCatalogRows rows;
-  for (const TCatalogRow& key : query_.Ask(ShowIndexSQL(names.Catalog, names.Name))) {
+  for (const TCatalogRow& key : query_.AskIndexes(names.Catalog, names.Name)) {
     const bool isHashed = version_.IsAtLeast(4, 0, 2) && Contains(key.Text(siIndexType), "HASH");
     rows.push_back({names.Catalog,
                     {},

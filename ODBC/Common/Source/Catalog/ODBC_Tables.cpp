@@ -14,7 +14,7 @@ TCatalogResult TODBCMetaData::SQLCatalogs() {
   if (connection_.Capabilities.IsVirtualCatalogRequired)
     rows.push_back({kVirtualName});
   else if (connection_.Capabilities.IsCatalogSupported)
-    rows = query_.Ask("SHOW DATABASES");
+    rows = query_.AskDatabases();
   SortRows(rows, {0});
   return {mkTables, std::move(rows)};
 }

@@ -34,13 +34,24 @@ class TMyCatalogQuery {
  public:
   explicit TMyCatalogQuery(TMySQLCommand& command) : command_(command) {}
 
-  // All rows of the answer. A server's error with one of these numbers means that there are none.
+  // All rows of the answer, whatever sql_select_limit is; only SHOW goes by it, where it lists something. The text
+  // has no LIMIT. A server's error with one of these numbers means that there are none.
   TCatalogRows Ask(std::string_view sql, std::span<const int32_t> tolerated = {});
+  TCatalogRows AskDatabases();
+  // Rows as SHOW INDEX gives them, with the values of TShowIndex up to the cardinality. It also knows temporary
+  // tables, but cannot be asked for every name in every session, nor always tell all: then information_schema is
+  // asked.
+  TCatalogRows AskIndexes(std::string_view database, std::string_view table, std::span<const int32_t> tolerated = {});
   std::string Literal(std::string_view text) const;
   // To compare names with, whatever the connection's character set is. SHOW does not take it.
   std::string NameLiteral(std::string_view name) const;
+  // A condition that holds for the databases or tables that the server finds by this name. By itself a column of
+  // information_schema may take P for p, and é for e.
+  std::string IsNamed(std::string_view column, std::string_view name) const;
 
  private:
+  bool HasInformationSchema() const;
+
   TMySQLCommand& command_;
 };
 
@@ -58,7 +69,6 @@ inline constexpr int32_t kNoSuchObject[] = {
 // the current one.
 std::string ShowColumnsSQL(std::string_view database, std::string_view table);
 enum TShowColumns { scField, scType, scNull, scKey, scDefault };
-std::string ShowIndexSQL(std::string_view database, std::string_view table);
 enum TShowIndex {
   siTable,
   siNonUnique,

@@ -164,7 +164,7 @@ TCatalogRows TMySQLMetaData::GetRestrictions(const TRestrictions& restrictions) 
 }
 
 TCatalogRows TMySQLMetaData::GetDatabases(const TRestrictions&) {
-  return query_.Ask("SHOW DATABASES");
+  return query_.AskDatabases();
 }
 
 TCatalogRows TMySQLMetaData::GetTables(const TRestrictions& restrictions) {
@@ -222,7 +222,8 @@ TCatalogRows TMySQLMetaData::GetColumns(const TRestrictions& restrictions) {
 TCatalogRows TMySQLMetaData::GetProcedures(const TRestrictions& restrictions) {
   if (IsOldServer()) return {};
   std::string where = IsLocal(restrictions) ? " WHERE ROUTINE_SCHEMA = DATABASE()" : "";
-  if (where.empty()) AddWhere(where, "ROUTINE_SCHEMA", ValueOf(restrictions, "PROCEDURE_SCHEMA"));
+  const std::string schema = UnquoteName(ValueOf(restrictions, "PROCEDURE_SCHEMA"));
+  if (where.empty() && !schema.empty()) AddCondition(where, query_.IsNamed("ROUTINE_SCHEMA", schema));
   AddWhere(where, "ROUTINE_NAME", ValueOf(restrictions, "PROCEDURE_NAME"));
   AddWhereIn(where, "ROUTINE_TYPE", ParseCommaList(ValueOf(restrictions, "PROCEDURE_TYPE")));
   return query_.Ask("SELECT '', ROUTINE_SCHEMA, ROUTINE_NAME, ROUTINE_TYPE FROM information_schema.ROUTINES" + where +
@@ -249,7 +250,7 @@ TCatalogRows TMySQLMetaData::GetProcedureParameters(const TRestrictions& restric
 
 TCatalogRows TMySQLMetaData::GetIndexes(const TRestrictions& restrictions) {
   const std::string schema = SchemaOf(restrictions, "TABLE_SCHEMA");
-  TCatalogRows rows = query_.Ask(ShowIndexSQL(schema, RequiredName(restrictions, "TABLE_NAME")));
+  TCatalogRows rows = query_.AskIndexes(schema, RequiredName(restrictions, "TABLE_NAME"));
   for (TCatalogRow& row : rows)
     row = {{}, schema, row.at(siTable), {}, schema, row.at(siKeyName), row.Number(siNonUnique) ? "0" : "1"};
   rows.erase(std::unique(rows.begin(), rows.end()), rows.end());
@@ -258,7 +259,7 @@ TCatalogRows TMySQLMetaData::GetIndexes(const TRestrictions& restrictions) {
 
 TCatalogRows TMySQLMetaData::GetIndexColumns(const TRestrictions& restrictions) {
   const std::string schema = SchemaOf(restrictions, "TABLE_SCHEMA");
-  TCatalogRows rows = query_.Ask(ShowIndexSQL(schema, RequiredName(restrictions, "TABLE_NAME")));
+  TCatalogRows rows = query_.AskIndexes(schema, RequiredName(restrictions, "TABLE_NAME"));
   for (TCatalogRow& row : rows) {
     std::optional<std::string> order = row.at(siCollation);
     if (order == "A" || order == "D") order = order == "A" ? "ASC" : "DESC";

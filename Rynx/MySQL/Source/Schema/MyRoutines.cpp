@@ -165,9 +165,9 @@ TRoutineInfo ReadCatalogTable(TMyCatalogQuery& query, const TObjectName& name) {
   enum { kType, kReturns, kParamList, kMode };
   const std::string database = name.Database.empty() ? "DATABASE()" : query.NameLiteral(name.Database);
   for (const std::string& condition : {"db = " + database, "LOWER(db) = LOWER(" + database + ')'})
-    for (const TCatalogRow& row : query.Ask(
-             "SELECT type, returns, param_list, sql_mode FROM mysql.proc WHERE (name = " +
-             query.NameLiteral(name.Name) + ") AND (" + condition + ") ORDER BY type <> 'PROCEDURE', type LIMIT 1"))
+    for (const TCatalogRow& row :
+         query.Ask("SELECT type, returns, param_list, sql_mode FROM mysql.proc WHERE (name = " +
+                   query.NameLiteral(name.Name) + ") AND (" + condition + ") ORDER BY type <> 'PROCEDURE', type"))
       return {row.Text(kType) == "FUNCTION", row.Text(kParamList), row.Text(kReturns), row.Text(kMode)};
   throw Exception(Format("Routine %s does not exist", QuoteName(name)));
 }

@@ -1,0 +1,78 @@
+// Names that the driver writes between backquotes, in sessions that the application has told to read another
+// character set than the driver's. There a backquote can be the second half of a character.
+#include <gtest/gtest.h>
+
+#include <functional>
+
+#include "Support/Catalog.h"
+
+namespace {
+
+const std::string kHostile = "中`; DROP TABLE victim; #";
+
+struct ServerNames : testing::Test {
+  ServerNames() {
+    for (const std::string& sql :
+         {std::string("DROP DATABASE IF EXISTS catalog_names"), std::string("CREATE DATABASE catalog_names"),
+          std::string("USE catalog_names"), std::string("CREATE TABLE victim (a INT PRIMARY KEY)"),
+          "CREATE TABLE `中``" + kHostile.substr(4) + "` (a INT PRIMARY KEY, b INT)",
+          "INSERT INTO `中``" + kHostile.substr(4) + "` VALUES (1, 1)",
+          // What a server that reads GBK finds before the backquote that seems to end the name.
+          std::string("CREATE TABLE `涓璥` (a INT)")})
+      client.Run(sql);
+  }
+  ~ServerNames() { TClient().Run("DROP DATABASE catalog_names"); }
+
+  void ExpectRefusal(const std::function<void()>& action) const {
+    try {
+      action();
+      ADD_FAILURE() << "ran";
+    } catch (const TOdbcFailure& failure) {
+      EXPECT_NE(std::string(failure.what()).find("names must be in utf8mb4"), std::string::npos) << failure.what();
+    }
+    ExpectVictim();
+  }
+  void ExpectVictim() const {
+    EXPECT_EQ(admin.Ask("SHOW TABLES FROM catalog_names LIKE 'victim'"), (TTextRows{{"victim"}}));
+  }
+
+  const TClient admin;
+  const TClient client;
+};
+
+TEST_F(ServerNames, OfTablesAreLookedUpWhatever) {
+  for (const char* charset : {"gbk", "big5", "sjis", "utf8mb4"}) {
+    client.Run(std::string("SET NAMES ") + charset);
+    const TCatalog catalog(client);
+    EXPECT_EQ(Show(catalog.PrimaryKeys("catalog_names", kHostile.c_str()), {4}), "a") << charset;
+    EXPECT_EQ(Show(catalog.PrimaryKeys(kHostile.c_str(), "中"), {4}), "") << charset;
+    EXPECT_EQ(Show(catalog.PrimaryKeys("中", "; DROP TABLE victim; #"), {4}), "") << charset;
+    ExpectVictim();
+  }
+}
+
+TEST_F(ServerNames, InSquareBracketsStayNames) {
+  const std::string sql = "SELECT 1 AS [" + kHostile + "]";
+  EXPECT_EQ(client.Ask(sql), (TTextRows{{"1"}}));
+  client.Run("SET NAMES gbk");
+  ExpectRefusal([&] { client.Run(sql); });
+}
+
+TEST_F(ServerNames, OfAChangedRowsTableStayNames) {
+  const TStatement cursor(client);
+  SQLSetStmtAttr(cursor.Handle(), SQL_ATTR_CURSOR_TYPE, reinterpret_cast<SQLPOINTER>(SQL_CURSOR_STATIC), 0);
+  SQLSetStmtAttr(cursor.Handle(), SQL_ATTR_CONCURRENCY, reinterpret_cast<SQLPOINTER>(SQL_CONCUR_VALUES), 0);
+  cursor.Execute("SELECT a, b FROM `中``" + kHostile.substr(4) + "`");
+  SQLINTEGER b = 0;
+  cursor.Check(SQLBindCol(cursor.Handle(), 2, SQL_C_SLONG, &b, 0, nullptr));
+  ASSERT_TRUE(cursor.Fetch());
+  const auto update = [&] { cursor.Check(SQLSetPos(cursor.Handle(), 1, SQL_UPDATE, SQL_LOCK_NO_CHANGE)); };
+  client.Run("SET NAMES gbk");
+  b = 2;
+  ExpectRefusal(update);
+  client.Run("SET NAMES utf8mb4");
+  update();
+  EXPECT_EQ(client.Ask("SELECT b FROM `中``" + kHostile.substr(4) + "`"), (TTextRows{{"2"}}));
+}
+
+}  // namespace
