@@ -13,7 +13,8 @@ constexpr const char* kObjects[] = {
     "CREATE OR REPLACE DATABASE shop_2",
     "USE shop",
     "CREATE TABLE customer (land CHAR(2), no INT, name VARCHAR(40) NOT NULL DEFAULT 'x' COMMENT 'as on letters', "
-    "  mail VARCHAR(80) UNIQUE, seen TIMESTAMP(3) NOT NULL DEFAULT CURRENT_TIMESTAMP(3), PRIMARY KEY (no, land), "
+    "  mail VARCHAR(80) UNIQUE, seen TIMESTAMP(3) NOT NULL DEFAULT CURRENT_TIMESTAMP(3) ON UPDATE "
+    "  CURRENT_TIMESTAMP(3), PRIMARY KEY (no, land), "
     "  KEY by_name (name)) COMMENT 'who buys'",
     "CREATE TABLE orders (id INT PRIMARY KEY, no INT, land CHAR(2), CONSTRAINT buyer FOREIGN KEY (no, land) "
     "  REFERENCES customer (no, land) ON UPDATE CASCADE ON DELETE SET NULL)",

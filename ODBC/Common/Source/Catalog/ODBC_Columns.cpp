@@ -45,10 +45,10 @@ TCatalogRows TODBCMetaData::GetSpecialColumns(const TNames& names, SQLUSMALLINT 
                                               SQLUSMALLINT nullable) {
   std::string where = query_.Where({{"TABLE_SCHEMA", names.Catalog}, {"TABLE_NAME", names.Name}});
   if (nullable == SQL_NO_NULLS) rynx::AddCondition(where, "IS_NULLABLE = 'NO'");
-  // MariaDB writes current_timestamp(), and every server the digits of a fraction behind the word.
-  rynx::AddCondition(where, identifierType == SQL_BEST_ROWID
-                                ? "COLUMN_KEY IN ('PRI', 'UNI')"
-                                : "DATA_TYPE = 'timestamp' AND UPPER(COLUMN_DEFAULT) LIKE 'CURRENT_TIMESTAMP%'");
+  rynx::AddCondition(where, identifierType == SQL_BEST_ROWID ? "COLUMN_KEY IN ('PRI', 'UNI')"
+                            : version_.IsAtLeast(5, 1, 23)
+                                ? "UPPER(EXTRA) LIKE '%ON UPDATE%'"
+                                : "DATA_TYPE = 'timestamp' AND COLUMN_DEFAULT = 'CURRENT_TIMESTAMP'");
   TCatalogRows rows = query_.Ask("SELECT COLUMN_KEY, COLUMN_NAME, " + TypeColumnsSQL("COLUMN_TYPE", version_) +
                                  " FROM INFORMATION_SCHEMA.COLUMNS" + where + " ORDER BY ORDINAL_POSITION");
   const auto isPrimary = [](const TCatalogRow& row) { return row.at(0) == "PRI"; };
