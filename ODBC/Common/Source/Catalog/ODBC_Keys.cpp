@@ -124,9 +124,9 @@ TCatalogRows TODBCMetaData::GetStatistics(const TNames& names, SQLUSMALLINT uniq
   if (unique == SQL_INDEX_UNIQUE) AddCondition(where, "NON_UNIQUE = 0");
   return query_.Ask(
       "SELECT TABLE_SCHEMA, NULL, TABLE_NAME, NON_UNIQUE, NULL, INDEX_NAME, IF(INDEX_TYPE = 'HASH', 2, 3), "
-      "SEQ_IN_INDEX, "
-      "COLUMN_NAME, IFNULL(COLLATION, 'D'), LEAST(CARDINALITY, 2147483647) FROM INFORMATION_SCHEMA.STATISTICS" +
-      where);
+      "SEQ_IN_INDEX, IFNULL(COLUMN_NAME, ''), IFNULL(COLLATION, 'D'), LEAST(CARDINALITY, 2147483647) "
+      "FROM INFORMATION_SCHEMA.STATISTICS" +
+      where + " ORDER BY 4, INDEX_NAME <> 'PRIMARY', 7, 6, 8");
 }
 
 }  // namespace odbc
