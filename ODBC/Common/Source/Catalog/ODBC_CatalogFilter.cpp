@@ -21,7 +21,7 @@ void TODBCCatalogQuery::AddWhere(std::string& where, const TFilter& filter) cons
   const std::string name(filter.Name);
   if (MetadataID || filter.Operator == coAnyCase)
     return rynx::AddCondition(where, "UPPER(" + name + ") = " + NameLiteral(kelvorn::UpperCase(filter.Value)));
-  if (filter.Operator == coEqual) return rynx::AddCondition(where, name + " = " + NameLiteral(filter.Value));
+  if (filter.Operator == coEqual) return rynx::AddCondition(where, IsNamed(name, filter.Value));
   const TPattern pattern(filter.Value);
   rynx::AddCondition(where, pattern.HasWildcards ? name + " LIKE " + NameLiteral(pattern.Like) + " ESCAPE '!'"
                                                  : name + " = " + NameLiteral(pattern.Name));

@@ -15,7 +15,7 @@ struct TPattern {
   std::string Like;  // with "!" for them, which means the same in every mode of the server
 };
 
-// coAnyCase: equal but for the case of letters.
+// coEqual: for names of databases and tables. coAnyCase: equal but for the case of letters.
 enum class TCompareOperator : uint8_t { coEqual, coLike, coAnyCase };
 using enum TCompareOperator;
 

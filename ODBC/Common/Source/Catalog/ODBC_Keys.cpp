@@ -60,7 +60,7 @@ TCatalogRows TODBCMetaData::GetPrimaryKeys(const TNames& names) {
         "SELECT TABLE_SCHEMA, NULL, TABLE_NAME, COLUMN_NAME, SEQ_IN_INDEX, INDEX_NAME FROM "
         "INFORMATION_SCHEMA.STATISTICS" +
         query_.Where({{"TABLE_SCHEMA", names.Catalog}, {"TABLE_NAME", names.Name}, {"INDEX_NAME", "PRIMARY"}}) +
-        " ORDER BY 1, 3, 5");
+        " ORDER BY 1, 3, CAST(TABLE_NAME AS BINARY), 5");
 
   TCatalogRows rows;
   for (const TCatalogRow& key : query_.AskIndexes(names.Catalog, names.Name, kNoSuchObject))
@@ -102,7 +102,8 @@ TCatalogRows TODBCMetaData::GetForeignKeys(const TNames& primary, const TNames& 
       "TABLE_NAME, COLUMN_NAME, ORDINAL_POSITION, NULL, NULL, CONSTRAINT_NAME FROM "
       "INFORMATION_SCHEMA.KEY_COLUMN_USAGE" +
       where("REFERENCED_TABLE_SCHEMA", "TABLE_SCHEMA") +
-      (foreign.Name.empty() ? " ORDER BY 5, 7, 9, 12" : " ORDER BY 1, 3, 9, 12"));
+      (foreign.Name.empty() ? " ORDER BY 5, 7, CAST(TABLE_NAME AS BINARY), 9, 12"
+                            : " ORDER BY 1, 3, CAST(REFERENCED_TABLE_NAME AS BINARY), 9, 12"));
   if (keys.empty()) return keys;
   // Servers before 5.1 do not have this table.
   AddRules(keys, query_.Ask("SELECT CONSTRAINT_SCHEMA, TABLE_NAME, CONSTRAINT_NAME, UPDATE_RULE, DELETE_RULE, "

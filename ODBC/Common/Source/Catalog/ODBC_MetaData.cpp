@@ -95,9 +95,10 @@ void TODBCMetaData::FillVirtualNames(TCatalogRows& rows, size_t column, const TC
 
 TCatalogRows TODBCMetaData::ForTables(const std::string& pattern,
                                       const std::function<TCatalogRows(const TFilter&)>& getRows) const {
-  TCatalogRows rows = getRows({"TABLE_NAME", pattern, coLike});
   const TPattern parsed(pattern);
-  if (!rows.empty() || parsed.HasWildcards || query_.MetadataID) return rows;
+  if (parsed.HasWildcards || query_.MetadataID) return getRows({"TABLE_NAME", pattern, coLike});
+  TCatalogRows rows = getRows({"TABLE_NAME", parsed.Name, coEqual});
+  if (!rows.empty()) return rows;
   return getRows({"TABLE_NAME", parsed.Name, coAnyCase});
 }
 
