@@ -122,7 +122,8 @@ bool TMyUpdater::IsRowOfTable(TRowValues row) const {
 
 bool TMyUpdater::Generate(_TStatementType kind, TRowValues old, TNewValues values) {
   std::string shape(1, static_cast<char>(kind));
-  for (const TWireValue& value : old) shape += value.IsNull() ? 'n' : 'v';
+  for (size_t i = 0; i < old.size(); ++i)
+    shape += old[i].IsNull() ? 'n' : IsImpossibleDate(source_.Fields[i], old[i]) ? 'd' : 'v';
   for (const auto& value : values) shape += value ? 's' : '-';
   if (shape == shape_) return true;
 

@@ -2,6 +2,7 @@
 
 #include <charconv>
 
+#include "Columns/MyRowReader.h"
 #include "RecordSet/MyTableSQL.h"
 #include "SQL/QueryEditing.h"
 #include "SQL/Quotes.h"
@@ -141,9 +142,8 @@ class TWriter {
     const bool isNull = isOld ? IsOldNull(field) : std::holds_alternative<std::monostate>(*values_[field]);
     const std::string name = GetActualFieldName(source_, field, kind_ == _stRefresh && options_.FullRefresh);
     if (isNull && !options_.DesignMode) return name + " IS NULL";
-    // Of a FLOAT, in a key, only its text is known.
-    const bool isRounded = isOld && source_.Fields[field].DBType == dbFloat;
-    std::string condition = (isRounded ? "CONCAT(" + name + ')' : name) + " = " + AddParam(field, isOld);
+    const TWireValue old = isOld && !IsOldNull(field) ? old_[field] : TWireValue();
+    std::string condition = GenerateComparison(source_.Fields[field], old, name, AddParam(field, isOld));
     // Outside a key, texts that the collation takes for equal may be those of different rows. COALESCE brings the
     // value into the character set of the column.
     const TDBType type = source_.Fields[field].DBType;
@@ -200,6 +200,11 @@ bool CanBeCompared(const TMySQLFieldDesc& field) {
   return !field.IsLargeObject() && field.DBType != dbFloat && !field.IsEncrypted;
 }
 
+bool IsImpossibleDate(const TMySQLFieldDesc& field, TWireValue value) {
+  const bool isDate = field.DBType == dbDate || field.DBType == dbDatetime || field.DBType == dbTimestamp;
+  return isDate && !value.IsNull() && !IsValidDate(ReadDate(value.Text()));
+}
+
 // Compared with a text, a long number would be rounded to a double first, and could equal its neighbours.
 TParamValue ToParamValue(const TMySQLFieldDesc& field, TWireValue value) {
   if (value.IsNull()) return {};
@@ -220,6 +225,16 @@ TParamValue ToParamValue(const TMySQLFieldDesc& field, TWireValue value) {
   if (type && (type->DataType == dtBytes || type->DataType == dtVarBytes || type->DataType == dtBlob))
     return TBytesValue{text};
   return TTextValue{text};
+}
+
+std::string GenerateComparison(const TMySQLFieldDesc& field, TWireValue value, const std::string& column,
+                               const std::string& operand) {
+  // Of a FLOAT, in a key, only its text is known.
+  if (field.DBType == dbFloat || IsImpossibleDate(field, value)) return "CONCAT(" + column + ") = " + operand;
+  // A DOUBLE(9,2) holds what the server's own rounding makes of a decimal, which may be the next number to it.
+  constexpr uint16_t kNoScale = 31;
+  if (field.DBType != dbDouble || field.DBScale >= kNoScale) return column + " = " + operand;
+  return column + " = CAST(" + operand + " AS DECIMAL(65, " + std::to_string(field.DBScale) + "))";
 }
 
 std::string GetActualFieldName(const TGeneratorSource& source, size_t field, bool useTablePrefix) {

@@ -54,9 +54,9 @@ struct TGeneratedSQL {
 };
 
 // Writes those of the data fields that are supplied. The row is found by its key; without one, by all data fields
-// that can be compared. Which values are supplied, and which old ones NULL, decides the text: the values themselves
-// do not. Either row may be empty where the kind has no use for it. Nothing comes of a result without an updating
-// table.
+// that can be compared. Which values are supplied, and which old ones are NULL or impossible dates, decides the text:
+// the values themselves do not. Either row may be empty where the kind has no use for it. Nothing comes of a result
+// without an updating table.
 TGeneratedSQL GenerateSQL(_TStatementType kind, const TGeneratorSource& source, TRowValues old, TNewValues values,
                           const TGeneratorOptions& options = {});
 
@@ -65,8 +65,13 @@ std::vector<TParamValue> ParamValues(const TGeneratedSQL& generated, const TMySQ
                                      TNewValues values);
 // A FLOAT does not equal its own text, nor a value that is encrypted anew the stored one.
 bool CanBeCompared(const TMySQLFieldDesc& field);
+// With zeros for month or day, or the 31st of February. MySQL may store such a date, but compares nothing with it.
+bool IsImpossibleDate(const TMySQLFieldDesc& field, TWireValue value);
 // The value that equals what the server has sent as text for this field. It points to that text.
 TParamValue ToParamValue(const TMySQLFieldDesc& field, TWireValue value);
+// The condition that the column has what the server has sent. `operand` stands for its ToParamValue.
+std::string GenerateComparison(const TMySQLFieldDesc& field, TWireValue value, const std::string& column,
+                               const std::string& operand);
 
 // With its table in front if that is wanted and the query has several.
 std::string GetActualFieldName(const TGeneratorSource& source, size_t field, bool useTablePrefix);

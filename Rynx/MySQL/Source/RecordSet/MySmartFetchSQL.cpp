@@ -147,10 +147,11 @@ std::string GenerateSmartFetchDataByKeySQL(const TDataByKeySQL& prepared, std::s
   Require(!rows.empty(), "There is no data to fetch");
   const auto conditionOf = [&](TRowValues row) {
     const std::string condition = kelvorn::Join(prepared.Keys, " AND ", [&](const TDataByKeySQL::TKey& key) {
-      std::string text = '(' + key.Name;
-      if (row[key.Field].IsNull()) return text + " IS NULL)";
-      literals.Append(text += '=', ToParamValue(key.Desc, row[key.Field]));
-      return text + ')';
+      const TWireValue value = row[key.Field];
+      if (value.IsNull()) return '(' + key.Name + " IS NULL)";
+      std::string literal;
+      literals.Append(literal, ToParamValue(key.Desc, value));
+      return '(' + GenerateComparison(key.Desc, value, key.Name, literal) + ')';
     });
     return prepared.Keys.size() > 1 ? '(' + condition + ')' : condition;
   };

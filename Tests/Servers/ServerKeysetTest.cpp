@@ -1,0 +1,65 @@
+// Rows that a cursor must find again, and no others, where each server describes or compares them in its own way.
+#include "Driver/Cursor.h"
+
+namespace {
+
+// In a new database. Its tables may hold dates that do not exist, but the session is back in the server's own mode.
+struct TDatabaseClient : TClient {
+  explicit TDatabaseClient(const std::string& tables) {
+    Run("DROP DATABASE IF EXISTS server_keyset; CREATE DATABASE server_keyset; USE server_keyset;"
+        "SET sql_mode = 'ALLOW_INVALID_DATES';" +
+        tables + "; SET sql_mode = DEFAULT");
+  }
+};
+
+// The table s, which has the numbers n from 1 on.
+std::string Numbers(int last) {
+  return "WITH RECURSIVE s AS (SELECT 1 n UNION ALL SELECT n + 1 FROM s WHERE n < " + std::to_string(last) + ") ";
+}
+
+constexpr const char* kDays = "('2024-02-10'), ('0000-00-00'), ('2024-00-05'), ('2024-02-31'), ('2024-03-01')";
+
+TEST(ServerKeyset, GivesTheRowsOfTheQuery) {
+  const TDatabaseClient client(
+      "CREATE TABLE prices (price DOUBLE(9,2) PRIMARY KEY); INSERT prices " +
+      Numbers(900) + "SELECT n / 100 FROM s; CREATE TABLE days (day DATE PRIMARY KEY); INSERT days VALUES " + kDays +
+      "; CREATE TABLE moments (moment DATETIME(3) PRIMARY KEY); INSERT moments VALUES " + kDays);
+  const struct {
+    const char* SQL;
+    bool IsCarried;
+  } cases[] = {
+      {"SELECT * FROM prices", true},
+      {"SELECT * FROM days", true},
+      {"SELECT * FROM moments", true},
+  };
+  for (const auto& [sql, isCarried] : cases)
+    for (const SQLULEN type : {SQL_CURSOR_KEYSET_DRIVEN, SQL_CURSOR_DYNAMIC}) {
+      const TCursor cursor(client, type, 1, sql);
+      SQLFreeStmt(cursor.Handle(), SQL_UNBIND);
+      EXPECT_EQ(cursor.OpenWarning, isCarried ? "" : "01S02") << sql;
+      EXPECT_EQ(cursor.Rows(), client.Ask(sql)) << sql;
+    }
+}
+
+TEST(ServerChanges, FindEachOfTheirRows) {
+  const struct {
+    const char* Column;
+    std::string Rows;
+  } cases[] = {
+      {"DOUBLE(9,2) PRIMARY KEY", Numbers(40) + "SELECT 1 + n / 100 FROM s"},
+      {"DOUBLE(9,2)", Numbers(40) + "SELECT 1 + n / 100 FROM s"},
+      {"DATE PRIMARY KEY", std::string("VALUES ") + kDays},
+      {"DATE", std::string("VALUES ") + kDays},
+      {"DATETIME(2)", std::string("VALUES ") + kDays},
+      {"TIMESTAMP", "VALUES ('2024-02-10'), ('0000-00-00')"},
+  };
+  for (const auto& [column, rows] : cases) {
+    const TDatabaseClient client(std::string("CREATE TABLE t (v ") + column + "); INSERT t " + rows);
+    TCursor cursor(client, SQL_CURSOR_STATIC, 40, "SELECT 1, '', v FROM t");
+    cursor.Scroll(SQL_FETCH_FIRST);
+    EXPECT_EQ(cursor.SetPos(0, SQL_DELETE), SQL_SUCCESS) << column;
+    EXPECT_EQ(client.Ask("SELECT * FROM t"), TTextRows{}) << column;
+  }
+}
+
+}  // namespace
