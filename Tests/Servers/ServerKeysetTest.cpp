@@ -21,6 +21,10 @@ constexpr const char* kDays = "('2024-02-10'), ('0000-00-00'), ('2024-00-05'), (
 
 TEST(ServerKeyset, GivesTheRowsOfTheQuery) {
   const TDatabaseClient client(
+      "CREATE TABLE customers (id INT PRIMARY KEY, name VARCHAR(9)); INSERT customers " + Numbers(500) +
+      "SELECT n, n FROM s;"
+      "CREATE TABLE orders (id INT PRIMARY KEY, customer INT, amount INT, KEY (customer)); INSERT orders " +
+      Numbers(10) + "SELECT s.n * 500 + c.id, c.id, s.n FROM customers c, s;" +
       "CREATE TABLE prices (price DOUBLE(9,2) PRIMARY KEY); INSERT prices " +
       Numbers(900) + "SELECT n / 100 FROM s; CREATE TABLE days (day DATE PRIMARY KEY); INSERT days VALUES " + kDays +
       "; CREATE TABLE moments (moment DATETIME(3) PRIMARY KEY); INSERT moments VALUES " + kDays);
@@ -28,6 +32,7 @@ TEST(ServerKeyset, GivesTheRowsOfTheQuery) {
     const char* SQL;
     bool IsCarried;
   } cases[] = {
+      {"SELECT c.id, o.amount FROM orders o JOIN customers c ON c.id = o.customer WHERE o.id < 3000 LIMIT 20", false},
       {"SELECT * FROM prices", true},
       {"SELECT * FROM days", true},
       {"SELECT * FROM moments", true},
