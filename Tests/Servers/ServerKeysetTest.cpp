@@ -27,7 +27,8 @@ TEST(ServerKeyset, GivesTheRowsOfTheQuery) {
       Numbers(10) + "SELECT s.n * 500 + c.id, c.id, s.n FROM customers c, s;" +
       "CREATE TABLE prices (price DOUBLE(9,2) PRIMARY KEY); INSERT prices " +
       Numbers(900) + "SELECT n / 100 FROM s; CREATE TABLE days (day DATE PRIMARY KEY); INSERT days VALUES " + kDays +
-      "; CREATE TABLE moments (moment DATETIME(3) PRIMARY KEY); INSERT moments VALUES " + kDays);
+      "; CREATE TABLE moments (moment DATETIME(3) PRIMARY KEY); INSERT moments VALUES " + kDays +
+      "; CREATE TABLE hinted (id INT PRIMARY KEY, n INT, KEY n (n)); INSERT hinted VALUES (1, 3), (2, 2), (3, 1)");
   const struct {
     const char* SQL;
     bool IsCarried;
@@ -36,6 +37,7 @@ TEST(ServerKeyset, GivesTheRowsOfTheQuery) {
       {"SELECT * FROM prices", true},
       {"SELECT * FROM days", true},
       {"SELECT * FROM moments", true},
+      {"SELECT /*+ NO_INDEX(t n) */ id, n FROM hinted t LIMIT 2", true},
   };
   for (const auto& [sql, isCarried] : cases)
     for (const SQLULEN type : {SQL_CURSOR_KEYSET_DRIVEN, SQL_CURSOR_DYNAMIC}) {

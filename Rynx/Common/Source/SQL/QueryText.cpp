@@ -145,7 +145,7 @@ TSelectList FindSelectList(const TQueryClauses& query) {
                                                 "SQL_SMALL_RESULT", "SQL_BIG_RESULT", "SQL_BUFFER_RESULT",
                                                 "SQL_CACHE", "SQL_NO_CACHE", "SQL_CALC_FOUND_ROWS"}))
     list.IsDistinct |= IsKeyword(parser, {"DISTINCT", "DISTINCTROW"});
-  list.Modifiers = parser.Text().substr(0, parser.PreviousEnd());
+  list.Modifiers = parser.Text().substr(0, parser.Token().Position);
   for (; parser.Token().Kind != tkEnd; parser.GetNext()) {
     const size_t start = parser.Token().Position;
     parser.Back();

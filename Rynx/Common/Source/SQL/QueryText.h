@@ -47,7 +47,7 @@ class TQueryClauses {
 };
 
 struct TSelectList {
-  std::string_view Modifiers;  // DISTINCT and the like
+  std::string_view Modifiers;  // all before the first item: DISTINCT and the like, and hints to the optimizer
   bool IsDistinct = false;
   std::vector<std::string_view> Items;  // with their aliases
 };
