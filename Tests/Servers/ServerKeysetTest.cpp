@@ -25,6 +25,7 @@ TEST(ServerKeyset, GivesTheRowsOfTheQuery) {
       "SELECT n, n FROM s;"
       "CREATE TABLE orders (id INT PRIMARY KEY, customer INT, amount INT, KEY (customer)); INSERT orders " +
       Numbers(10) + "SELECT s.n * 500 + c.id, c.id, s.n FROM customers c, s;" +
+      "CREATE VIEW notes AS SELECT id, id % 7 x FROM customers WHERE id < 300;"
       "CREATE TABLE prices (price DOUBLE(9,2) PRIMARY KEY); INSERT prices " +
       Numbers(900) + "SELECT n / 100 FROM s; CREATE TABLE days (day DATE PRIMARY KEY); INSERT days VALUES " + kDays +
       "; CREATE TABLE moments (moment DATETIME(3) PRIMARY KEY); INSERT moments VALUES " + kDays +
@@ -34,6 +35,7 @@ TEST(ServerKeyset, GivesTheRowsOfTheQuery) {
     bool IsCarried;
   } cases[] = {
       {"SELECT c.id, o.amount FROM orders o JOIN customers c ON c.id = o.customer WHERE o.id < 3000 LIMIT 20", false},
+      {"SELECT c.id, v.x AS y FROM customers c LEFT JOIN notes v ON v.id = c.id ORDER BY v.x, c.id", true},
       {"SELECT * FROM prices", true},
       {"SELECT * FROM days", true},
       {"SELECT * FROM moments", true},

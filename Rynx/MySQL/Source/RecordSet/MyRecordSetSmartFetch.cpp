@@ -4,6 +4,8 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "RecordSet/MyColumnsInfo.h"
+
 namespace rynx {
 namespace {
 
@@ -91,7 +93,9 @@ std::vector<size_t> TSmartFetchInfo::SyncKeyFields(const TMySqlFieldInfos& infos
 }
 
 void TSmartFetchInfo::SyncDataFields(const TMySqlFieldInfos& infos) const {
-  RequireSameFields(std::ranges::equal(source_.Fields, DescribeFields(infos, context_), IsSameColumn));
+  TMySQLFieldDescs received = DescribeFields(infos, context_);
+  RestoreActualNames(source_.Query, received);
+  RequireSameFields(std::ranges::equal(source_.Fields, received, IsSameColumn));
 }
 
 std::vector<TItem> TSmartFetchInfo::FetchItemData(TMySQLCommand& command, TMemData& data, TItem item, size_t rows) {
