@@ -40,6 +40,7 @@ TEST(ServerKeyset, GivesTheRowsOfTheQuery) {
       {"SELECT * FROM days", true},
       {"SELECT * FROM moments", true},
       {"SELECT /*+ NO_INDEX(t n) */ id, n FROM hinted t LIMIT 2", true},
+      {"SELECT --/*!1*/, id FROM hinted", false},
   };
   for (const auto& [sql, isCarried] : cases)
     for (const SQLULEN type : {SQL_CURSOR_KEYSET_DRIVEN, SQL_CURSOR_DYNAMIC}) {

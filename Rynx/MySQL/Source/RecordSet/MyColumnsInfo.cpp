@@ -38,7 +38,8 @@ TZnColumnInfo ReadColumn(TSQLParser item) {
   while (item.GetNext()) tokens.push_back(item.Token());
   TZnColumnInfo column{.Alias = TakeAlias(tokens)};
   if (!IsDottedName(tokens)) {
-    column.Expr = item.Text().substr(0, tokens.back().EndPosition());
+    // Cut off from the comment behind them, two minus signs begin one themselves.
+    column.Expr = item.Text().substr(0, tokens.empty() ? item.Text().npos : tokens.back().EndPosition());
     return column;
   }
   column.Name = UnquoteName(tokens.back().Text);
