@@ -383,6 +383,18 @@ TEST_F(RecordSet, ChangesTheTableOfAHandlerInItsOwnDatabase) {
   EXPECT_EQ(Sql("SELECT COUNT(*), (SELECT COUNT(*) FROM record_set_other.t) FROM t"), "10|0");
 }
 
+TEST_F(RecordSet, LeavesTheTableAloneFromWhichAnInsertHasTakenItsRows) {
+  Sql("CREATE OR REPLACE DATABASE record_set_other; CREATE TABLE record_set_other.t LIKE t");
+  records.Options.FetchAll = true;
+  for (const char* sql : {"INSERT INTO record_set_other.t SELECT * FROM t WHERE id < 5 RETURNING *",
+                          "REPLACE record_set_other.t SELECT * FROM t WHERE id < 5 RETURNING *"}) {
+    records.OpenQuery(sql, context);
+    TItem item = 1;
+    EXPECT_EQ(records.Apply(_stDelete, item, {}), std::nullopt);
+  }
+  EXPECT_EQ(Sql("SELECT COUNT(*), (SELECT COUNT(*) FROM record_set_other.t) FROM t"), "10|4");
+}
+
 TEST_F(RecordSet, RefreshesFromTheLatestChangeThatItHasRead) {
   Sql("ALTER TABLE t ADD changed TIMESTAMP DEFAULT NOW() ON UPDATE NOW();"
       "UPDATE t SET changed = '2020-01-01' + INTERVAL id DAY");

@@ -72,4 +72,25 @@ TEST(ServerChanges, FindEachOfTheirRows) {
   }
 }
 
+TEST(ServerChanges, AreRefusedForRowsThatTheTableDoesNotHold) {
+  const TDatabaseClient client(
+      "CREATE TABLE t (id INT PRIMARY KEY, name CHAR(1)); INSERT t VALUES (1, 'a'), (2, 'b');"
+      "CREATE TABLE days (n INT, name CHAR(1), day DATE PRIMARY KEY); INSERT days VALUES (7, 'z', '0000-00-00')");
+  std::vector<std::string> queries = {
+      "SELECT id, name, COUNT(*) FROM t GROUP BY id, name WITH ROLLUP",
+      "SELECT days.n, days.name, day FROM t LEFT JOIN days ON n = id",
+  };
+  if (client.Ask("SELECT VERSION()")[0][0].find("MariaDB") != std::string::npos) {
+    client.Run("ALTER TABLE t ADD SYSTEM VERSIONING; UPDATE t SET name = 'c'");
+    queries.push_back("SELECT * FROM t FOR SYSTEM_TIME ALL WHERE name < 'c'");
+  }
+  const TTextRows rows = client.Ask("SELECT * FROM t, days");
+  for (const std::string& sql : queries) {
+    TCursor cursor(client, SQL_CURSOR_STATIC, 9, sql);
+    cursor.Scroll(SQL_FETCH_FIRST);
+    EXPECT_EQ(FailureOf([&] { cursor.SetPos(0, SQL_DELETE); }), "01001") << sql;
+    EXPECT_EQ(client.Ask("SELECT * FROM t, days"), rows) << sql;
+  }
+}
+
 }  // namespace

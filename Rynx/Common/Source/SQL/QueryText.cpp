@@ -161,6 +161,10 @@ bool CombinesRows(const TQueryClauses& query) {
          CallsAggregate(query.Read("ORDER"));
 }
 
+bool ShowsOtherRows(const TQueryClauses& query) {
+  return query.Read("GROUP").ToLexem("ROLLUP") || query.Read("FROM").ToLexem("SYSTEM_TIME");
+}
+
 // Brackets around a list of tables make no difference here, so that no depth of them needs to be kept.
 std::vector<TTableReference> FindTables(TSQLParser query) {
   std::vector<TTableReference> tables;

@@ -57,6 +57,9 @@ TSelectList FindSelectList(const TQueryClauses& query);
 // aggregates, window functions or a second query. In doubt it may.
 bool CombinesRows(const TQueryClauses& query);
 
+// Whether it may show what its tables do not hold, under a key that they do: totals of groups, or rows as they were.
+bool ShowsOtherRows(const TQueryClauses& query);
+
 // A table as a query names it, quotes and the name of the database included.
 struct TTableReference {
   std::string_view Name;  // empty for a subquery or a function that stands for a table

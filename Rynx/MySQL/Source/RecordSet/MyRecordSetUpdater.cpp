@@ -77,6 +77,7 @@ TMyUpdater::TMyUpdater(TMySQLCommand& command, TGeneratorSource source)
       batch_(command, /*isForRows=*/true),
       source_(source),
       combinesRows_(CombinesRows(TQueryClauses(source.Query))),
+      showsOtherRows_(ShowsOtherRows(TQueryClauses(source.Query))),
       firstOfColumn_(source.Fields.size()) {
   std::iota(firstOfColumn_.begin(), firstOfColumn_.end(), 0);
   for (const size_t i : source.Keys.Data)
@@ -112,11 +113,12 @@ std::optional<int64_t> TMyUpdater::Send(_TStatementType kind, TRowValues old, TN
 }
 
 // The values of a group, or the NULLs that an outer join has filled in, would find rows that the result does not
-// show.
+// show. Even in a key that has no NULLs: the server finds the date 0000-00-00 by them.
 bool TMyUpdater::IsRowOfTable(TRowValues row) const {
   const TKeyAndDataFields& keys = source_.Keys;
-  if (!keys.Keys.empty()) return true;
   const auto isNull = [row](size_t i) { return row[i].IsNull(); };
+  if (showsOtherRows_) return false;
+  if (!keys.Keys.empty()) return !(combinesRows_ || keys.Tables.IsJoin) || std::ranges::none_of(keys.Keys, isNull);
   return !combinesRows_ && !(keys.Tables.IsJoin && std::ranges::all_of(keys.Data, isNull));
 }
 

@@ -43,6 +43,7 @@ class TMyUpdater {
   TMyBatch batch_;
   const TGeneratorSource source_;
   const bool combinesRows_;
+  const bool showsOtherRows_;
   std::vector<size_t> firstOfColumn_;  // for each field
   std::vector<std::optional<TParamValue>> settled_;
   std::unordered_map<TItem, std::vector<size_t>> unknown_;  // the fields of incomplete rows

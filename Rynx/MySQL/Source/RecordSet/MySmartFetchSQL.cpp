@@ -83,7 +83,7 @@ void CheckQuery(const TGeneratorSource& source, const TQueryClauses& clauses) {
   // Rows behind the limit that have one of the keys again would take the places of others.
   Require(!source.Keys.Tables.IsJoin || !clauses.Has({"LIMIT", "FETCH"}), "The query may give a key twice");
   Require(!clauses.Has({"OFFSET"}) && !clauses.Read("LIMIT").ToLexem(","), "The query has an offset");
-  Require(!clauses.Read("FROM").ToLexem("SYSTEM_TIME"), "The versions of a row have the same key");
+  Require(!ShowsOtherRows(clauses), "The versions of a row have the same key");
   Require(!IsVolatile(source.Query), "The query does not give the same rows twice");
   Require(!OrdersBySelectList(clauses.Read("ORDER"), source.Fields), "The query is ordered by its select list");
 }

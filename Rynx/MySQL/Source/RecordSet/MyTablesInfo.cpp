@@ -115,6 +115,9 @@ bool IsHandlerText(TSQLParser text) {
 
 TZnTablesInfo DetectTablesFromSQL(const TSQLParser& query, const TMySQLFieldDescs& fields, std::string_view database,
                                   bool useHandler) {
+  // An INSERT returns rows of its own table, not of those that its SELECT reads.
+  if (TSQLParser start = query; start.ToLexem({"SELECT", "INSERT", "REPLACE"}) && !start.Token().Is("SELECT"))
+    return {};
   std::vector<TMyTableInfo> tables;
   // The statement knows the table only by the name that it was opened under.
   if (useHandler && !fields.empty() && IsHandlerText(query))
