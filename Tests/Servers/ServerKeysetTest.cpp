@@ -93,4 +93,31 @@ TEST(ServerChanges, AreRefusedForRowsThatTheTableDoesNotHold) {
   }
 }
 
+TEST(ServerChanges, TakeNoOtherRowForOneWhoseTimeTheServerHasSet) {
+  const struct {
+    const char *Type, *SQL;
+    bool IsFound;
+  } cases[] = {
+      {"DATETIME ON UPDATE NOW()", "SELECT * FROM t ORDER BY n", false},
+      {"DATETIME ON UPDATE NOW()", "SELECT * FROM v ORDER BY n", false},
+      {"DATETIME ON UPDATE NOW()", "SELECT * FROM v ORDER BY n, RAND()", false},
+      {"TIMESTAMP NULL ON UPDATE NOW()", "SELECT * FROM t ORDER BY n, RAND()", false},
+      {"DATETIME", "SELECT * FROM t ORDER BY n", true},
+      {"DATETIME", "SELECT * FROM t ORDER BY n, RAND()", true},
+  };
+  for (const auto& [type, sql, isFound] : cases) {
+    SCOPED_TRACE(std::string(type) + ' ' + sql);
+    const TDatabaseClient client(std::string("CREATE TABLE t (n INT, name CHAR(1), changed ") + type +
+                                 "); CREATE VIEW v AS SELECT * FROM t;"
+                                 "INSERT t VALUES (1, 'a', '2020-01-01'), (9, 'z', '2020-01-02')");
+    client.Run(isFound ? "DO 0" : "UPDATE t SET changed = '2020-01-01'");
+    TCursor cursor(client, SQL_CURSOR_STATIC, 1, sql);
+    cursor.Scroll(SQL_FETCH_LAST);
+    cursor.Put(1, 1, "a");
+    ASSERT_EQ(cursor.SetPos(1, SQL_UPDATE), SQL_SUCCESS);
+    EXPECT_EQ(FailureOf([&] { cursor.SetPos(1, SQL_DELETE); }), isFound ? "" : "01001");
+    EXPECT_EQ(client.Ask("SELECT COUNT(*) FROM t WHERE changed = '2020-01-01'"), TTextRows{{"1"}});
+  }
+}
+
 }  // namespace

@@ -70,6 +70,30 @@ void CutFraction(TParamValue& value, const TMySQLFieldDesc& field) {
   moment->Fractions -= moment->Fractions % unit;
 }
 
+// MySQL flags no DATETIME that it sets on an update, and neither server anything that has passed a temporary table.
+std::vector<size_t> FieldsSetOnUpdate(TMySQLCommand& command, const TGeneratorSource& source) {
+  const TKeyAndDataFields& keys = source.Keys;
+  const TMyTableInfo* const table = keys.GetUpdatingTableInfo();
+  const auto isInQuestion = [&source](size_t i) {
+    const TMySQLFieldDesc& field = source.Fields[i];
+    return (field.DBType == dbDatetime || field.DBType == dbTimestamp) && !field.IsCurrentTimestamp;
+  };
+  if (!table || std::ranges::none_of(keys.Keys.empty() ? keys.Data : keys.Keys, isInQuestion)) return {};
+  std::vector<size_t> fields;
+  std::ranges::copy_if(keys.Data, std::back_inserter(fields), isInQuestion);
+  if (table->IsView) return fields;  // MariaDB does not tell of its columns
+
+  enum { kName = 0, kExtra = 5 };
+  command.Execute("SHOW COLUMNS FROM " + table->GetTableNameFull());
+  while (command.HasResult() && command.Fetch()) {
+    const std::string_view name = command.Row()[kName].Text();
+    if (command.Row()[kExtra].Text().find("on update") == name.npos)
+      std::erase_if(fields, [&](size_t i) { return kelvorn::EqualsNoCase(source.Fields[i].ActualName, name); });
+  }
+  command.Close();
+  return fields;
+}
+
 }  // namespace
 
 TMyUpdater::TMyUpdater(TMySQLCommand& command, TGeneratorSource source)
@@ -78,6 +102,7 @@ TMyUpdater::TMyUpdater(TMySQLCommand& command, TGeneratorSource source)
       source_(source),
       combinesRows_(CombinesRows(TQueryClauses(source.Query))),
       showsOtherRows_(ShowsOtherRows(TQueryClauses(source.Query))),
+      setOnUpdate_(FieldsSetOnUpdate(command, source)),
       firstOfColumn_(source.Fields.size()) {
   std::iota(firstOfColumn_.begin(), firstOfColumn_.end(), 0);
   for (const size_t i : source.Keys.Data)
@@ -159,7 +184,7 @@ void TMyUpdater::NoteServerValues(_TStatementType kind, TItem item, TNewValues v
     if (kind == _stInsert && first == keys.Identity && command_.InsertId() != 0) return false;
     if (first < values.size() && values[first])
       return !field.Nullable && std::holds_alternative<std::monostate>(*values[first]);
-    return kind == _stInsert || field.IsCurrentTimestamp;
+    return kind == _stInsert || field.IsCurrentTimestamp || std::ranges::count(setOnUpdate_, i) > 0;
   };
   if (kind != _stInsert && !keys.Keys.empty() && std::ranges::none_of(keys.Keys, isUnknown)) return;
   for (const size_t i : keys.Data)
