@@ -1,5 +1,6 @@
 // Rows that a cursor must find again, and no others, where each server describes or compares them in its own way.
 #include "Driver/Cursor.h"
+#include "RynxMySQL/RecordSet.h"
 
 namespace {
 
@@ -118,6 +119,32 @@ TEST(ServerChanges, TakeNoOtherRowForOneWhoseTimeTheServerHasSet) {
     EXPECT_EQ(FailureOf([&] { cursor.SetPos(1, SQL_DELETE); }), isFound ? "" : "01001");
     EXPECT_EQ(client.Ask("SELECT COUNT(*) FROM t WHERE changed = '2020-01-01'"), TTextRows{{"1"}});
   }
+}
+
+struct ServerHandler : TRecordSetTest {
+  ServerHandler() : TRecordSetTest("server_handler") {
+    Sql("CREATE TABLE t (id INT PRIMARY KEY); INSERT t VALUES (1), (2), (3), (4), (5);"
+        "CREATE TABLE other (id INT PRIMARY KEY); INSERT other SELECT * FROM t");
+    records.Options.Keys.UseHandler = records.Options.FetchAll = true;
+  }
+  bool DeletesTheRowOf(std::string sql) {
+    records.OpenQuery(std::move(sql), context);
+    rynx::TItem item = 1;
+    return records.Apply(rynx::_stDelete, item, {}) == 1;
+  }
+};
+
+TEST_F(ServerHandler, ChangesTheTableThatWasOpened) {
+  for (const char* sql :
+       {"HANDLER t OPEN; HANDLER t READ `PRIMARY` = (1); HANDLER t CLOSE",
+        "HANDLER other OPEN; HANDLER `server_handler` . t OPEN AS `h`; HANDLER h READ `PRIMARY` = (2);"
+        "HANDLER other CLOSE; HANDLER h CLOSE",
+        "HANDLER t OPEN other; HANDLER other READ `PRIMARY` = (3); HANDLER other CLOSE"})
+    EXPECT_TRUE(DeletesTheRowOf(sql)) << sql;
+  Sql("HANDLER t OPEN AS other");
+  EXPECT_EQ(DeletesTheRowOf("HANDLER other READ `PRIMARY` = (4)"), Connection.Version().IsMariaDB);
+  EXPECT_EQ(Sql("SELECT id FROM t WHERE id < 4"), "");
+  EXPECT_EQ(Sql("SELECT COUNT(*) FROM other"), "5");
 }
 
 }  // namespace

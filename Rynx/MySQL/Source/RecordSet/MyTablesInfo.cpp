@@ -39,6 +39,24 @@ TMyTableInfo* FindOwner(std::vector<TMyTableInfo>& tables, const TMySQLFieldDesc
   return nullptr;
 }
 
+// The statement knows the table only by the name that it was opened under. MySQL reports no other, so that the same
+// text must have opened it there.
+TMyTableInfo TableOfHandler(TSQLParser text, const TMySQLFieldDesc& field) {
+  if (field.Database != "*any*") return {field.ActualTable, field.Table, field.Database};
+  for (; text.GetNext(); text.ToLexem({";"})) {
+    const size_t start = text.Token().EndPosition();
+    do text.GetNext();
+    while (text.GetNext() && text.Token().Is("."));
+    if (!text.Token().Is("OPEN")) continue;
+    const std::string_view name = text.Text().substr(start, text.PreviousEnd() - start);
+    TSQLParser alias = text;
+    if (alias.GetNext() && alias.Token().Is("AS")) alias.GetNext();
+    TMyTableInfo table = TableOf({name, alias.Token().Is(";") ? "" : alias.Token().Text});
+    if (EqualsNoCase(table.TableAlias.empty() ? table.TableName : table.TableAlias, field.Table)) return table;
+  }
+  return {};
+}
+
 }  // namespace
 
 void TMyTableInfo::NoteTimestamp(std::span<const TWireValue> row) {
@@ -119,9 +137,7 @@ TZnTablesInfo DetectTablesFromSQL(const TSQLParser& query, const TMySQLFieldDesc
   if (TSQLParser start = query; start.ToLexem({"SELECT", "INSERT", "REPLACE"}) && !start.Token().Is("SELECT"))
     return {};
   std::vector<TMyTableInfo> tables;
-  // The statement knows the table only by the name that it was opened under.
-  if (useHandler && !fields.empty() && IsHandlerText(query))
-    tables.push_back({fields[0].ActualTable, fields[0].Table, fields[0].Database});
+  if (useHandler && !fields.empty() && IsHandlerText(query)) tables.push_back(TableOfHandler(query, fields[0]));
   const std::vector<std::string_view> common = FindCommonTables(query);
   for (const TTableReference& reference : FindTables(query)) {
     TMyTableInfo& table = tables.emplace_back(TableOf(reference));
