@@ -215,6 +215,17 @@ TEST(Changes, NeverWritesBackAValueThatWasCutWhenItWasFetched) {
   EXPECT_EQ(client.Table(), before);
 }
 
+TEST(Changes, OfOneRowKeepTheNumberOfRowsThatWereFetched) {
+  const TTableClient client(4);
+  TCursor cursor(client, SQL_CURSOR_STATIC, 4);
+  cursor.Scroll(SQL_FETCH_FIRST);
+  for (SQLULEN row = 1; row <= cursor.Fetched; ++row) {
+    cursor.Put(row, static_cast<SQLINTEGER>(row), "new");
+    cursor.SetPos(row, SQL_UPDATE);
+  }
+  EXPECT_EQ(client.Table(), "1 new x1,2 new x2,3 new x3,4 new x4");
+}
+
 TEST(Changes, FindsRowsWithoutAKeyByTheirValues) {
   const TClient client;
   client.Run(

@@ -136,7 +136,8 @@ SQLRETURN TODBCPositioned::Run() {
       if (!IgnoreRecord(row)) UpdateRecordStatus(row, SQL_ROW_ERROR);
     throw;
   }
-  SQLULEN* const processed = statement_.IRD().RowsProcessedPtr;
+  // After the change of a single row, the application still goes by the number that it has fetched.
+  SQLULEN* const processed = info_.IsBulk ? statement_.IRD().RowsProcessedPtr : nullptr;
   if (processed && !info_.Deletes()) *processed = statement_.RowCount;
   if (failed == 0) return statement_.Diagnostics().ReturnCode();
   return failed == tried ? SQL_ERROR : SQL_SUCCESS_WITH_INFO;
