@@ -215,6 +215,36 @@ TEST(Changes, NeverWritesBackAValueThatWasCutWhenItWasFetched) {
   EXPECT_EQ(client.Table(), before);
 }
 
+TEST(Changes, WriteNoValueOfAnotherRowIntoOneThatCouldNotBeFetched) {
+  const TClient client;
+  client.Run(
+      "CREATE TEMPORARY TABLE t (id INT PRIMARY KEY, v INT);"
+      "INSERT t VALUES (1, 10), (2, 20), (3, 70000), (4, 40), (5, NULL), (6, 60)");
+  const TTextRows before = client.Ask("SELECT * FROM t");
+  TCursor cursor(client, SQL_CURSOR_STATIC, 2, "SELECT id, v FROM t ORDER BY id");
+  SQLSMALLINT values[2];
+  cursor.Check(SQLBindCol(cursor.Handle(), 2, SQL_C_SHORT, values, 0, nullptr));
+  cursor.Scroll(SQL_FETCH_FIRST);
+  for (int rowset = 2; rowset <= 3; ++rowset) {
+    EXPECT_EQ(SQLFetchScroll(cursor.Handle(), SQL_FETCH_NEXT, 0), SQL_SUCCESS_WITH_INFO);
+    for (const bool byBookmark : {false, true}) {
+      EXPECT_EQ(byBookmark ? cursor.Bulk(SQL_UPDATE_BY_BOOKMARK) : cursor.SetPos(0, SQL_UPDATE),
+                SQL_SUCCESS_WITH_INFO);
+      EXPECT_EQ(cursor.State(), "HY109");
+      EXPECT_EQ(cursor.Statuses(2), (TStatuses{kError, kUpdated}));
+    }
+  }
+  EXPECT_EQ(client.Ask("SELECT * FROM t"), before);
+
+  client.Run("UPDATE t SET v = 50 WHERE id = 5");
+  TCursor again(client, SQL_CURSOR_STATIC, 1, "SELECT id, v FROM t WHERE id >= 5 ORDER BY id");
+  again.Scroll(SQL_FETCH_FIRST);
+  again.Put(1, 6, "51");
+  EXPECT_EQ(FailureOf([&] { again.SetPos(1, SQL_UPDATE); }), "HY000");
+  again.Id[0] = 5;
+  EXPECT_EQ(again.SetPos(1, SQL_UPDATE), SQL_SUCCESS) << "the change has failed, not the fetch";
+}
+
 TEST(Changes, OfOneRowKeepTheNumberOfRowsThatWereFetched) {
   const TTableClient client(4);
   TCursor cursor(client, SQL_CURSOR_STATIC, 4);

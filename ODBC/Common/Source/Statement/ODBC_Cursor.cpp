@@ -49,7 +49,7 @@ SQLRETURN TODBCCursor::Fetch(const TScroll& scroll, SQLULEN* fetched, SQLUSMALLI
   for (; hasRows && count < size && records_.GetNextRecord(); ++count) {
     const TItem item = records_.CurrentItem();
     const SQLUSMALLINT status = Deliver(item, records_.Row(), count);
-    rows_.push_back({item, status});
+    rows_.push_back({item, status, status == SQL_ROW_ERROR});
     rowsInError += status == SQL_ROW_ERROR;
     if (statuses) statuses[count] = status;
   }

@@ -13,6 +13,7 @@ class TODBCStatement;
 struct TRowStatus {
   rynx::TItem Item;  // 0: none
   SQLUSMALLINT Status;
+  bool IsUnread = false;  // its fetch has failed: the buffers may hold values of another row
 
   bool IsThere() const { return Item != 0 && Status != SQL_ROW_DELETED; }
 };

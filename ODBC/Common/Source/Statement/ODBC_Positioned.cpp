@@ -159,10 +159,10 @@ SQLUSMALLINT TODBCPositioned::RunRow(SQLULEN row) {
   if (info_.Operation == SQL_ADD) return AddRecord(row);
   TRowStatus& entry = cursor_.Rows()[row];
   if (info_.IsByBookmark()) {
-    entry = {0, SQL_ROW_NOROW};
+    const TRowStatus fetched = std::exchange(entry, {0, SQL_ROW_NOROW});
     const TItem marked = ReadBookmark(statement_.ARD(), row);
     if (marked != 0 && !records_.GetRecord(marked).empty()) {
-      entry = {marked, SQL_ROW_SUCCESS};
+      entry = {marked, SQL_ROW_SUCCESS, fetched.IsUnread && fetched.Item == marked};
     } else {
       Report(ss01S01, row);
       if (marked == 0) return SQL_ROW_NOROW;
@@ -172,6 +172,8 @@ SQLUSMALLINT TODBCPositioned::RunRow(SQLULEN row) {
     if (info_.IsBulk && info_.Operation == SQL_REFRESH) return entry.Item ? SQL_ROW_DELETED : SQL_ROW_NOROW;
     throw EODBCError(ssHY109);
   }
+  if (info_.WritesValues() && entry.IsUnread)
+    throw EODBCError(ssHY109, "The row could not be fetched, and its buffers may hold values of another");
   if (info_.WritesValues()) return UpdateRecord(row, entry.Item);
   if (!info_.Deletes()) return RefreshRecord(row, entry.Item);
   return Apply(rynx::_stDelete, row, entry.Item) ? SQL_ROW_DELETED : SQL_ROW_ERROR;
@@ -191,7 +193,10 @@ SQLUSMALLINT TODBCPositioned::UpdateRecord(SQLULEN row, TItem item) {
 SQLUSMALLINT TODBCPositioned::RefreshRecord(SQLULEN row, TItem item) {
   if (info_.IsByBookmark()) records_.CompleteRecord(item);  // it may be in no rowset that was fetched
   ++statement_.RowCount;
-  return statement_.RetrieveData ? statement_.Rowset().ConvertRow(records_.GetRecord(item), row) : SQL_ROW_SUCCESS;
+  if (!statement_.RetrieveData) return SQL_ROW_SUCCESS;
+  const SQLUSMALLINT status = statement_.Rowset().ConvertRow(records_.GetRecord(item), row);
+  cursor_.Rows()[row].IsUnread = status == SQL_ROW_ERROR;
+  return status;
 }
 
 bool TODBCPositioned::PutRowData(SQLULEN row) {
