@@ -211,8 +211,53 @@ TEST(Changes, NeverWritesBackAValueThatWasCutWhenItWasFetched) {
   const std::string before = client.Table();
   TCursor cursor(client, SQL_CURSOR_STATIC, 2, "SELECT id, note FROM t");
   cursor.Scroll(SQL_FETCH_FIRST);
+  EXPECT_EQ(cursor.SetPos(0, SQL_UPDATE), SQL_SUCCESS);
+  cursor.Name[0][0] = cursor.Name[1][0] = 'T';  // which changes only its start
   EXPECT_EQ(FailureOf([&] { cursor.SetPos(0, SQL_UPDATE); }), "22001");
   EXPECT_EQ(client.Table(), before);
+}
+
+TEST(Changes, LeaveAColumnAloneWhoseBufferHoldsLessThanItsValue) {
+  const SQL_TIME_STRUCT one = {1, 0, 0}, two = {2, 0, 0};
+  const struct {
+    const char *Type, *Value;
+    SQLSMALLINT CType;
+    SQLLEN Size;
+    std::string Written;  // by the application
+    const char* Stored;
+  } cases[] = {
+      {"FLOAT", "1234567", SQL_C_DOUBLE, 0, Raw(2.5), "2.5"},
+      {"FLOAT", "1234567", SQL_C_CHAR, 20, "1.25", "1.25"},
+      {"TIME", "'-01:00:00'", SQL_C_TYPE_TIME, 0, Raw(two), "'02:00:00'"},
+      {"TIME(3)", "'02:00:00.125'", SQL_C_TYPE_TIME, 0, Raw(one), "'01:00:00'"},
+      {"DOUBLE", "0.12345678901234568", SQL_C_CHAR, 40, "0.5", "0.5"},
+      {"DECIMAL(20,2)", "123456789012345678.91", SQL_C_DOUBLE, 0, Raw(1.25), "1.25"},
+      {"DECIMAL(20,2)", "999999999999999999.99", SQL_C_DOUBLE, 0, Raw(0.0), "0"},
+      {"VARCHAR(20)", "'cut at the fetch'", SQL_C_CHAR, 8, "set", "'set'"},
+      {"VARCHAR(20)", "'gekürzt ü'", SQL_C_CHAR, 5, "ü", "'ü'"},
+      {"VARCHAR(20)", "'cut at the fetch'", SQL_C_WCHAR, 9, Wide(u"set"), "'set'"},
+      {"VARBINARY(8)", "'ab'", SQL_C_BINARY, 4, "cdef", "'cdef'"},
+  };
+  const TClient client;
+  for (const auto& c : cases) {
+    SCOPED_TRACE(std::string(c.Type) + ' ' + c.Value + ' ' + std::to_string(c.CType));
+    client.Run(std::string("CREATE OR REPLACE TEMPORARY TABLE v (id INT PRIMARY KEY, v ") + c.Type +
+               "); INSERT v VALUES (1, " + c.Value + ")");
+    const auto holds = [&](const std::string& id, const char* value) {
+      return client.Ask("SELECT id FROM v WHERE id = " + id + " AND v = " + value).size() == 1;
+    };
+    TCursor cursor(client, SQL_CURSOR_STATIC, 1, "SELECT id, v FROM v");
+    char buffer[40];
+    cursor.Check(SQLBindCol(cursor.Handle(), 2, c.CType, buffer, c.Size, nullptr));
+    cursor.Scroll(SQL_FETCH_FIRST);
+    cursor.Id[0] = 2;
+    EXPECT_EQ(cursor.SetPos(1, SQL_UPDATE), SQL_SUCCESS);
+    EXPECT_TRUE(holds("2", c.Value));
+    std::memset(buffer, 0, c.Size);
+    c.Written.copy(buffer, sizeof buffer);
+    EXPECT_EQ(cursor.SetPos(1, SQL_UPDATE), SQL_SUCCESS);
+    EXPECT_TRUE(holds("2", c.Stored));
+  }
 }
 
 TEST(Changes, WriteNoValueOfAnotherRowIntoOneThatCouldNotBeFetched) {
@@ -243,6 +288,26 @@ TEST(Changes, WriteNoValueOfAnotherRowIntoOneThatCouldNotBeFetched) {
   EXPECT_EQ(FailureOf([&] { again.SetPos(1, SQL_UPDATE); }), "HY000");
   again.Id[0] = 5;
   EXPECT_EQ(again.SetPos(1, SQL_UPDATE), SQL_SUCCESS) << "the change has failed, not the fetch";
+}
+
+TEST(Changes, TellWhichColumnsOfAJoinTheyLeaveOut) {
+  const TClient client;
+  client.Run(
+      "CREATE TEMPORARY TABLE t (id INT PRIMARY KEY, name VARCHAR(3)) SELECT 1 id, 'a' name;"
+      "CREATE TEMPORARY TABLE u (id INT PRIMARY KEY, note VARCHAR(3)) SELECT 1 id, 'b' note");
+  TCursor cursor(client, SQL_CURSOR_STATIC, 1, "SELECT t.id, name, note FROM t JOIN u USING (id)");
+  char note[4];
+  SQLLEN length = 0;
+  SQLBindCol(cursor.Handle(), 3, SQL_C_CHAR, note, sizeof note, &length);
+  cursor.Scroll(SQL_FETCH_FIRST);
+  cursor.Put(1, 1, "new");
+  EXPECT_EQ(cursor.SetPos(1, SQL_UPDATE), SQL_SUCCESS);
+  note[0] = 'c';
+  EXPECT_EQ(cursor.SetPos(1, SQL_UPDATE), SQL_SUCCESS_WITH_INFO);
+  EXPECT_EQ(cursor.State(), "01001");
+  length = SQL_COLUMN_IGNORE;
+  EXPECT_EQ(cursor.SetPos(1, SQL_UPDATE), SQL_SUCCESS);
+  EXPECT_EQ(client.Ask("SELECT * FROM t JOIN u USING (id)"), (TTextRows{{"1", "new", "b"}}));
 }
 
 TEST(Changes, OfOneRowKeepTheNumberOfRowsThatWereFetched) {

@@ -84,6 +84,11 @@ class TStoredDescriptors : public TODBCDescriptors {
   std::optional<TRecord> bookmark_;
 };
 
+// Whether the value of a parameter or column with this length is put later.
+constexpr bool IsAtExecution(SQLLEN length) {
+  return length == SQL_DATA_AT_EXEC || length <= SQL_LEN_DATA_AT_EXEC_OFFSET;
+}
+
 // Where the values of a bound buffer lie, for all rows or sets of parameters.
 struct TBoundBuffer {
   // Addresses in the first row, without the offset that BindOffsetPtr adds; 0 where the application gave none.
@@ -96,6 +101,15 @@ struct TBoundBuffer {
   void* DataOf(SQLULEN row, SQLLEN offset) const { return Place(Data, row * DataStep + offset); }
   void* IndicatorOf(SQLULEN row, SQLLEN offset) const { return Place(Indicator, row * LengthStep + offset); }
   void* LengthOf(SQLULEN row, SQLLEN offset) const { return Place(Length, row * LengthStep + offset); }
+  // What the application says of the value: its length, SQL_NTS where it says nothing, or a mark. Only a column may
+  // be ignored.
+  SQLLEN SuppliedLength(SQLULEN row, SQLLEN offset, bool isColumn) const {
+    const void* const indicator = IndicatorOf(row, offset);
+    const SQLLEN mark = indicator ? kelvorn::Load<SQLLEN>(indicator) : 0;
+    if (mark == SQL_NULL_DATA || (mark == SQL_COLUMN_IGNORE && isColumn)) return mark;
+    const void* const length = LengthOf(row, offset);
+    return length ? kelvorn::Load<SQLLEN>(length) : SQL_NTS;
+  }
 
  private:
   static void* Place(uintptr_t first, uintptr_t distance) {

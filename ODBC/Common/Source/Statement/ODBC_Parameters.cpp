@@ -5,16 +5,10 @@
 
 namespace odbc {
 
-using kelvorn::Load;
-
 namespace {
 
 bool IsInput(const TIPDesc& parameter) {
   return parameter.ParameterType != SQL_PARAM_OUTPUT && parameter.ParameterType != SQL_PARAM_OUTPUT_STREAM;
-}
-
-bool IsAtExecution(SQLLEN length) {
-  return length == SQL_DATA_AT_EXEC || length <= SQL_LEN_DATA_AT_EXEC_OFFSET;
 }
 
 }  // namespace
@@ -63,12 +57,7 @@ bool TODBCParameters::IsIgnored(size_t index, SQLULEN set) const {
 }
 
 SQLLEN TODBCParameters::LengthOf(const TBinding& binding, SQLULEN set) const {
-  if (!binding.IsInput) return SQL_NULL_DATA;
-  const void* const indicator = binding.Buffer.IndicatorOf(set, offset_);
-  const SQLLEN mark = indicator ? Load<SQLLEN>(indicator) : 0;
-  if (mark == SQL_NULL_DATA || (mark == SQL_COLUMN_IGNORE && binding.IsColumn)) return mark;
-  const void* const length = binding.Buffer.LengthOf(set, offset_);
-  return length ? Load<SQLLEN>(length) : SQL_NTS;
+  return binding.IsInput ? binding.Buffer.SuppliedLength(set, offset_, binding.IsColumn) : SQL_NULL_DATA;
 }
 
 size_t TODBCParameters::NextAwaited(SQLULEN set) const {

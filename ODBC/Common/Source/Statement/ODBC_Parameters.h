@@ -35,6 +35,8 @@ class TODBCParameters {
   // Reads a whole set. Answers the most severe condition; all are reported with their row and column. The values stay
   // good until LeaveSet, which must come before the next set.
   TSQLState Read(SQLULEN set, TDiagnostics& diagnostics);
+  // The same for one of the values, counted from 0. Reports nothing.
+  TSQLState ReadValue(size_t index, SQLULEN set);
   void LeaveSet();
   std::span<const rynx::TParamValue> Values() const { return values_; }
 
@@ -54,7 +56,6 @@ class TODBCParameters {
 
   size_t NextAwaited(SQLULEN set) const;
   SQLLEN LengthOf(const TBinding& binding, SQLULEN set) const;
-  TSQLState ReadValue(size_t index, SQLULEN set);
 
   std::pair<uint64_t, uint64_t> boundVersions_;  // of the descriptors that the bindings were worked out from
   std::vector<TBinding> bindings_;               // may be more than the statement has parameters

@@ -20,6 +20,11 @@ TIPDesc ParameterFor(const TIRDesc& column) {
   return parameter;
 }
 
+// Whether the column would keep its value by taking this. Of a FLOAT the server has sent six digits only.
+bool IsWhole(const rynx::TMySQLFieldDesc& field, const rynx::TParamValue& value, const rynx::TWireValue& stored) {
+  return field.DBType != rynx::dbFloat && !rynx::Changes(field, value, stored);
+}
+
 }  // namespace
 
 TODBCPositioned::TODBCPositioned(TODBCStatement& statement)
@@ -69,10 +74,15 @@ void TODBCPositioned::BindColumns() {
   const std::vector<size_t>& writable = records_.GetKeyAndDataFields().Data;
   buffers_.StartColumns(ard);
   columns_.clear();
-  for (const size_t index : writable) {
+  others_.clear();
+  for (size_t index = 0; index < records_.Fields().size(); ++index) {
     const auto number = static_cast<SQLUSMALLINT>(index + 1);
     // The other pointers of an unbound column may lead nowhere any more.
     if (!ard.Record(number) || !ard.Record(number)->DataPtr) continue;
+    if (std::ranges::count(writable, index) == 0) {
+      others_.push_back(index);
+      continue;
+    }
     TAppDesc buffer = *ard.Record(number);
     if (buffer.ConciseType() == SQL_C_DEFAULT) {
       buffer.SetConciseType(ConvertInternalTypeToCType(records_.Fields()[index].DataType));
@@ -181,13 +191,21 @@ SQLUSMALLINT TODBCPositioned::RunRow(SQLULEN row) {
 
 SQLUSMALLINT TODBCPositioned::AddRecord(SQLULEN row) {
   TItem item = 0;
-  if (!PutRowData(row) || !Apply(rynx::_stInsert, row, item)) return SQL_ROW_ERROR;
+  if (!PutRowData(row, {}) || !Apply(rynx::_stInsert, row, item)) return SQL_ROW_ERROR;
   if (item != 0 && statement_.UseBookmarks != ubOff) cursor_.PutBookmark(item, row);
   return SQL_ROW_ADDED;
 }
 
 SQLUSMALLINT TODBCPositioned::UpdateRecord(SQLULEN row, TItem item) {
-  return PutRowData(row) && Apply(rynx::_stUpdate, row, item) ? SQL_ROW_UPDATED : SQL_ROW_ERROR;
+  records_.CompleteRecord(item);  // what a rollback has taken back is not what the buffers were filled from
+  const rynx::TRowValues old = records_.GetRecord(item);
+  if (!PutRowData(row, old)) return SQL_ROW_ERROR;
+  for (const size_t column : others_)
+    if (!statement_.Rowset().IsUntouched(column, old[column], row))
+      Report(ss01001, row, "The column is none of the table that is changed, and keeps its value", column);
+  const auto isSupplied = [](const auto& value) { return value.has_value(); };
+  if (keepsValue_ && std::ranges::none_of(values_, isSupplied)) return SQL_ROW_SUCCESS;  // as it was fetched
+  return Apply(rynx::_stUpdate, row, item) ? SQL_ROW_UPDATED : SQL_ROW_ERROR;
 }
 
 SQLUSMALLINT TODBCPositioned::RefreshRecord(SQLULEN row, TItem item) {
@@ -199,12 +217,25 @@ SQLUSMALLINT TODBCPositioned::RefreshRecord(SQLULEN row, TItem item) {
   return status;
 }
 
-bool TODBCPositioned::PutRowData(SQLULEN row) {
+bool TODBCPositioned::PutRowData(SQLULEN row, rynx::TRowValues old) {
   buffers_.ResumeSet(row);
-  if (IsError(buffers_.Read(row, statement_.Diagnostics()))) return false;
   values_.assign(records_.Fields().size(), std::nullopt);
-  for (size_t i = 0; i < columns_.size(); ++i)
-    if (!buffers_.IsIgnored(i, row)) values_[columns_[i]] = buffers_.Values()[i];
+  keepsValue_ = false;
+  for (size_t i = 0; i < columns_.size(); ++i) {
+    if (buffers_.IsIgnored(i, row)) continue;
+    const size_t column = columns_[i];
+    const TSQLState state = buffers_.ReadValue(i, row);
+    const rynx::TParamValue& value = buffers_.Values()[i];
+    // Not every buffer can hold all of a column's value. What the application has left there must not replace it.
+    if (!old.empty() && (state != ssSuccess || !IsWhole(records_.Fields()[column], value, old[column])) &&
+        statement_.Rowset().IsUntouched(column, old[column], row)) {
+      keepsValue_ = true;
+      continue;
+    }
+    if (state != ssSuccess) Report(state, row, {}, column);
+    if (IsError(state)) return false;
+    values_[column] = value;
+  }
   return true;
 }
 
@@ -216,8 +247,9 @@ bool TODBCPositioned::Apply(_TStatementType kind, SQLULEN row, TItem& item) {
   return affected.has_value();
 }
 
-void TODBCPositioned::Report(TSQLState state, SQLULEN row, std::string message) {
-  statement_.Diagnostics().Add(state, std::move(message), static_cast<int64_t>(row) + 1);
+void TODBCPositioned::Report(TSQLState state, SQLULEN row, std::string message, std::optional<size_t> column) {
+  const int32_t number = column ? static_cast<int32_t>(*column) + 1 : kNoColumn;
+  statement_.Diagnostics().Add(state, std::move(message), static_cast<int64_t>(row) + 1, number);
 }
 
 void TODBCPositioned::UpdateRecordStatus(SQLULEN row, SQLUSMALLINT status) {

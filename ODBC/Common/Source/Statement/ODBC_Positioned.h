@@ -48,9 +48,9 @@ class TODBCPositioned {
   SQLUSMALLINT RefreshRecord(SQLULEN row, rynx::TItem item);
 
   // These two answer whether the row goes on; its records say why not.
-  bool PutRowData(SQLULEN row);
+  bool PutRowData(SQLULEN row, rynx::TRowValues old);
   bool Apply(rynx::_TStatementType kind, SQLULEN row, rynx::TItem& item);
-  void Report(TSQLState state, SQLULEN row, std::string message = {});
+  void Report(TSQLState state, SQLULEN row, std::string message = {}, std::optional<size_t> column = {});
   void UpdateRecordStatus(SQLULEN row, SQLUSMALLINT status);
 
   TODBCStatement& statement_;
@@ -60,9 +60,11 @@ class TODBCPositioned {
 
   std::vector<size_t> columns_;  // that are bound and can be written
   TODBCParameters buffers_;      // of these
+  std::vector<size_t> others_;   // that are bound
   std::vector<std::optional<rynx::TParamValue>> values_;
-  SQLULEN askedRow_ = 0;   // whose values are being put
-  bool wasAtEnd_ = false;  // the cursor, before they were asked for
+  bool keepsValue_ = false;  // the row has a column that would lose some of it
+  SQLULEN askedRow_ = 0;     // whose values are being put
+  bool wasAtEnd_ = false;    // the cursor, before they were asked for
 };
 
 }  // namespace odbc

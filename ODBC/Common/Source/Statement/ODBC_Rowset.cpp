@@ -48,6 +48,10 @@ SQLUSMALLINT TODBCRowset::ConvertRow(std::span<const TWireValue> values, SQLULEN
   return RowStatusOf(worst);
 }
 
+bool TODBCRowset::IsUntouched(size_t column, const TWireValue& value, SQLULEN row) {
+  return std::ranges::find(plan_, column, &TBoundColumn::Index)->IsUntouched(value, row, offset_);
+}
+
 void TODBCRowset::Close() {
   plan_.clear();
   plannedVersion_ = 0;
@@ -70,6 +74,32 @@ TSQLState TBoundColumn::Convert(const TWireValue& value, SQLULEN row, SQLLEN off
   if (Buffer.Indicator != Buffer.Length && Buffer.Indicator) Store<SQLLEN>(Buffer.IndicatorOf(row, offset), 0);
   if (void* const lengthTo = Buffer.LengthOf(row, offset)) Store<SQLLEN>(lengthTo, length);
   return status == rynx::csSuccess ? ssSuccess : StateOf(status);
+}
+
+bool TBoundColumn::IsUntouched(const TWireValue& value, SQLULEN row, SQLLEN offset) {
+  const SQLLEN supplied = Buffer.SuppliedLength(row, offset, /*isColumn=*/true);
+  if (supplied == SQL_COLUMN_IGNORE) return true;
+  if (value.IsNull() || supplied == SQL_NULL_DATA) return value.IsNull() && supplied == SQL_NULL_DATA;
+  if (IsAtExecution(supplied)) return false;
+
+  SQLLEN written = Reader.FixedSize();
+  SQLLEN length = 0;
+  std::string copy;
+  if (written == 0) {
+    // Some programs claim far more room than there is. No value becomes longer than this on its way.
+    const SQLLEN longest = 4 * static_cast<SQLLEN>(value.Length) + 1024;
+    copy.resize(std::min(Capacity, longest));
+    Reader.Read(value, copy.data(), static_cast<SQLLEN>(copy.size()), length);
+    written = length + Reader.TerminatorSize();
+    const bool isCut = written > Capacity;
+    if (supplied != length && (supplied != SQL_NTS || (isCut && Buffer.Length))) return false;
+    if (isCut) written = Capacity;
+  }
+  // Another fetch into a copy changes nothing. So what a conversion never writes, as in intervals, does not count.
+  const std::string_view held(static_cast<const char*>(Buffer.DataOf(row, offset)), written);
+  copy = held;
+  Reader.Read(value, copy.data(), written, length);
+  return copy == held;
 }
 
 }  // namespace odbc

@@ -17,6 +17,8 @@ struct TBoundColumn {
   TBoundBuffer Buffer;
 
   TSQLState Convert(const rynx::TWireValue& value, SQLULEN row, SQLLEN offset);
+  // Whether the row's buffer is as a fetch of this value leaves it, or marked as ignored.
+  bool IsUntouched(const rynx::TWireValue& value, SQLULEN row, SQLLEN offset);
 };
 
 // The status of a row or of a set of parameters whose worst condition this is.
@@ -33,6 +35,8 @@ class TODBCRowset {
   TBoundColumn PlanColumn(const TAppDescriptors& buffers, SQLUSMALLINT number, SQLSMALLINT cType) const;
   // Fills a row of the application's arrays, counted from 0, and answers its status.
   SQLUSMALLINT ConvertRow(std::span<const rynx::TWireValue> values, SQLULEN row);
+  // Whether the application has left a bound column of a row as it was fetched: with this value.
+  bool IsUntouched(size_t column, const rynx::TWireValue& value, SQLULEN row);
 
   // Reads a column of the current row; a long value piece by piece, call after call.
   SQLRETURN GetData(std::span<const rynx::TWireValue> values, SQLUSMALLINT number, SQLSMALLINT cType,

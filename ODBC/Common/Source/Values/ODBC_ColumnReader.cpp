@@ -215,8 +215,7 @@ TConvertStatus TColumnReader::ReadPiece(const TWireValue& value, void* buffer, S
 }
 
 void TColumnReader::Terminate(void* buffer, SQLLEN capacity) const {
-  const size_t size = cType_ == SQL_C_CHAR ? 1 : cType_ == SQL_C_WCHAR ? sizeof(char16_t) : 0;
-  if (capacity >= static_cast<SQLLEN>(size)) std::memset(buffer, 0, size);
+  if (capacity >= TerminatorSize()) std::memset(buffer, 0, TerminatorSize());
 }
 
 TConvertStatus TColumnReader::ReadVariable(const TWireValue& value, void* buffer, SQLLEN capacity, SQLLEN& length) {

@@ -53,6 +53,10 @@ class TColumnReader {
   rynx::TConvertStatus ReadPiece(const rynx::TWireValue& value, void* buffer, SQLLEN capacity, TPieces& pieces,
                                  SQLLEN& length);
 
+  // Bytes of the zero behind a text.
+  SQLLEN TerminatorSize() const {
+    return cType_ == SQL_C_CHAR ? 1 : cType_ == SQL_C_WCHAR ? SQLLEN{sizeof(char16_t)} : 0;
+  }
   // Makes a buffer for text an empty one: what applications find there for NULL.
   void Terminate(void* buffer, SQLLEN capacity) const;
 

@@ -96,6 +96,11 @@ std::vector<size_t> FieldsSetOnUpdate(TMySQLCommand& command, const TGeneratorSo
 
 }  // namespace
 
+bool Changes(const TMySQLFieldDesc& field, const TParamValue& value, const TWireValue& stored) {
+  const TText text = std::visit(TAsStored{field}, value);
+  return stored.IsNull() ? text.has_value() : text != stored.Text();
+}
+
 TMyUpdater::TMyUpdater(TMySQLCommand& command, TGeneratorSource source)
     : command_(command),
       batch_(command, /*isForRows=*/true),
@@ -116,12 +121,9 @@ TNewValues TMyUpdater::Settle(TRowValues old, TNewValues values) {
   for (const size_t i : source_.Keys.Data) {
     if (i >= values.size() || !values[i]) continue;
     const TMySQLFieldDesc& field = source_.Fields[i];
-    const auto isChanged = [&] {
-      const TText text = std::visit(TAsStored{field}, *values[i]);
-      return old.empty() || old[i].IsNull() ? text.has_value() : text != old[i].Text();
-    };
     std::optional<TParamValue>& value = settled_[firstOfColumn_[i]];
-    if (!value || isChanged()) CutFraction(value.emplace(*values[i]), field);
+    if (!value || Changes(field, *values[i], old.empty() ? TWireValue() : old[i]))
+      CutFraction(value.emplace(*values[i]), field);
   }
   return settled_;
 }

@@ -9,6 +9,9 @@
 
 namespace rynx {
 
+// Whether the server would send another value than the stored one for a field that has taken this.
+bool Changes(const TMySQLFieldDesc& field, const TParamValue& value, const TWireValue& stored);
+
 // For the rows of one result.
 class TMyUpdater {
  public:
