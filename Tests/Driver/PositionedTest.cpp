@@ -321,6 +321,27 @@ TEST(Changes, OfOneRowKeepTheNumberOfRowsThatWereFetched) {
   EXPECT_EQ(client.Table(), "1 new x1,2 new x2,3 new x3,4 new x4");
 }
 
+// Servers that do so by default say no more about it than of any other error.
+TEST(Changes, AreAllTakenBackWhenOneOfThemEndsTheTransaction) {
+  const TClient other;
+  other.Run(
+      "CREATE OR REPLACE TABLE positioned_snapshot (id INT PRIMARY KEY, name VARCHAR(8)) SELECT seq id FROM "
+      "seq_1_to_3");
+  TClient client;
+  client.Run("SET innodb_snapshot_isolation = ON");
+  client.SetAutoCommit(false);
+  client.Run("SET SESSION TRANSACTION ISOLATION LEVEL REPEATABLE READ");
+  TCursor cursor(client, SQL_CURSOR_STATIC, 3, "SELECT id, name FROM positioned_snapshot ORDER BY id");
+  cursor.Scroll(SQL_FETCH_FIRST);
+  other.Run("UPDATE positioned_snapshot SET name = 'theirs' WHERE id = 2");
+  for (int row = 1; row <= 3; ++row) cursor.Put(row, row, "mine");
+  EXPECT_EQ(FailureOf([&] { cursor.SetPos(0, SQL_UPDATE); }), "40001");
+  EXPECT_EQ(cursor.Statuses(3), TStatuses(3, kError));
+  EXPECT_EQ(RowCountOf(cursor), 0);
+  client.Commit();
+  EXPECT_EQ(other.Ask("SELECT name FROM positioned_snapshot"), (TTextRows{{"NULL"}, {"theirs"}, {"NULL"}}));
+}
+
 TEST(Changes, FindsRowsWithoutAKeyByTheirValues) {
   const TClient client;
   client.Run(

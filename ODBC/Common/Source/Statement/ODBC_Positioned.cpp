@@ -133,15 +133,17 @@ SQLRETURN TODBCPositioned::Run() {
   SQLULEN tried = 0;
   SQLULEN failed = 0;
   SQLULEN row = info_.StartRow;
+  const auto transaction = statement_.Connection().Engine.Transaction();
   try {
     for (; row < info_.EndRow; ++row) {
       if (IgnoreRecord(row)) continue;
-      const SQLUSMALLINT status = TryRow(row);
+      const SQLUSMALLINT status = TryRow(row, *transaction);
       UpdateRecordStatus(row, status);
       ++tried;
       failed += status == SQL_ROW_ERROR;
     }
   } catch (...) {
+    if (transaction->IsUndone()) FailRowsBefore(row);
     for (; row < info_.EndRow; ++row)
       if (!IgnoreRecord(row)) UpdateRecordStatus(row, SQL_ROW_ERROR);
     throw;
@@ -153,13 +155,15 @@ SQLRETURN TODBCPositioned::Run() {
   return failed == tried ? SQL_ERROR : SQL_SUCCESS_WITH_INFO;
 }
 
-SQLUSMALLINT TODBCPositioned::TryRow(SQLULEN row) {
+SQLUSMALLINT TODBCPositioned::TryRow(SQLULEN row, const rynx::TMySqlOutcome& transaction) {
   try {
     return RunRow(row);
   } catch (const EODBCError& error) {
     Report(error.State(), row, error.Message());
   } catch (const rynx::EMySqlException& error) {
-    if (!rynx::FailedAlone(error)) throw;
+    if (error.IsServerError() && transaction.IsUndone())
+      throw EODBCError(ss40001, "The transaction was rolled back: " + error.Message());
+    if (!rynx::FailedAlone(error, transaction)) throw;
     Report(ssHY000, row, error.Message());
   }
   return SQL_ROW_ERROR;
@@ -260,6 +264,14 @@ void TODBCPositioned::UpdateRecordStatus(SQLULEN row, SQLUSMALLINT status) {
     status = kept;
   }
   if (SQLUSMALLINT* const statuses = cursor_.Statuses()) statuses[row] = status;
+}
+
+// Those of this operation that the server has taken back. The cursor does not get back what it has deleted.
+void TODBCPositioned::FailRowsBefore(SQLULEN end) {
+  statement_.RowCount = 0;
+  SQLUSMALLINT* const statuses = cursor_.Statuses();
+  for (SQLULEN row = info_.StartRow; statuses && row < end; ++row)
+    if (!IgnoreRecord(row)) statuses[row] = SQL_ROW_ERROR;
 }
 
 }  // namespace odbc

@@ -41,7 +41,7 @@ class TODBCPositioned {
   SQLRETURN Run();
 
   // These answer the row's status.
-  SQLUSMALLINT TryRow(SQLULEN row);
+  SQLUSMALLINT TryRow(SQLULEN row, const rynx::TMySqlOutcome& transaction);
   SQLUSMALLINT RunRow(SQLULEN row);
   SQLUSMALLINT AddRecord(SQLULEN row);
   SQLUSMALLINT UpdateRecord(SQLULEN row, rynx::TItem item);
@@ -52,6 +52,7 @@ class TODBCPositioned {
   bool Apply(rynx::_TStatementType kind, SQLULEN row, rynx::TItem& item);
   void Report(TSQLState state, SQLULEN row, std::string message = {}, std::optional<size_t> column = {});
   void UpdateRecordStatus(SQLULEN row, SQLUSMALLINT status);
+  void FailRowsBefore(SQLULEN end);
 
   TODBCStatement& statement_;
   TODBCCursor& cursor_;

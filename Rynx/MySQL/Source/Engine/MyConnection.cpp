@@ -61,9 +61,13 @@ std::unique_ptr<TMySqlAnswer> TMySQLConnection::RunText(std::string_view sql, TM
     return scanned.Type == qtSelect && !scanned.HasSeveralStatements;
   };
   const auto send = [&] { return link.Send(sql, patience, quotesNames); };
+  const auto transaction = verb.Is("COMMIT") ? link.Api->Transaction() : nullptr;
   auto answer = RunForApplication(link.ReadOnly && !isQuery(), std::ref(send));
 
-  if (verb.Is("COMMIT")) link.CheckNotRolledBack();
+  if (transaction) {
+    link.CheckNotRolledBack();
+    transaction->IsCommitted = transaction->HasEnded.load();
+  }
   if (leavesTransaction) link.ForgetRollback();
   // A later statement of the same text may be one, too.
   if (verb.Is("USE") || (answer->MoreResults() && MayHoldUse(sql))) {

@@ -106,6 +106,10 @@ class TMySQLConnection {
   bool InTransaction() const { return link_->InTransaction && IsConnected(); }
   // By the server's last status, which also knows of the application's own BEGIN.
   bool IsServerInTransaction() const { return (link_->Api->ServerStatus() & stInTransaction) != 0; }
+  // Read-only, each statement has one of its own, which leaves nothing to be known.
+  std::shared_ptr<const TMySqlOutcome> Transaction() const {
+    return link_->ReadOnly ? std::make_shared<TMySqlOutcome>() : link_->Api->Transaction();
+  }
   // Throws when the transaction was lost, with the connection or by an error that nobody read, and goes on doing so
   // until the rollback. The time-out is in seconds, 0 for none; when it passes, the outcome is unknown.
   void Commit(int timeout = 0);

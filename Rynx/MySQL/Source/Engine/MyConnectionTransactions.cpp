@@ -44,8 +44,10 @@ void TMySQLConnection::Commit(int timeout) {
     const auto turn = link_->TakeTurn(timeout);
     if (!IsConnected() && !link_->InTransaction) return;
     link_->CheckNotRolledBack();
+    const auto transaction = link_->Api->Transaction();
     EndTransaction("COMMIT", timeout);
     link_->CheckNotRolledBack();  // by an answer that was still on its way
+    transaction->IsCommitted = transaction->HasEnded.load();
     link_->NoteEnd();
   });
 }

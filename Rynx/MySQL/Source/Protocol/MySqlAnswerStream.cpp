@@ -32,8 +32,8 @@ void TAnswerStream::ReceiveFromWire(TPacketBuffer& packet, bool isOwner) {
       Fail(packet, kTimeExceeded, kInterruptedText);
     else if (isOwner && patience_.IsCancelled() && packet.Kind() != kError)
       Fail(packet, kInterrupted, kInterruptedText);
-    else if (!isOwner && packet.Kind() == kError)
-      session_.CheckTransaction(packet);
+    else if (packet.Kind() == kError)
+      session_.CheckTransaction(packet, isOwner);
   });
 }
 
@@ -52,7 +52,7 @@ void TAnswerStream::Step(TPacketBuffer& packet) {
   } else if (IsEndOfRows(packet)) {
     const uint16_t status = ReadEnd(packet).Status;
     if (awaited_ == awRows) return EndResult(status);
-    session_.status_ = status;
+    session_.NoteStatus(status);
     awaited_ = awRows;
     moreResults_ = status & stMoreResults;
   }
@@ -71,7 +71,7 @@ void TAnswerStream::SendRequestedFile(TPacketBuffer& packet) {
 }
 
 void TAnswerStream::EndResult(uint16_t status) {
-  session_.status_ = status;
+  session_.NoteStatus(status);
   if (status & stMoreResults)
     awaited_ = awResult;
   else
@@ -89,7 +89,7 @@ void TAnswerStream::Fail(TPacketBuffer& packet, uint16_t code, const std::string
     session_.CheckInterruption();
     Step(packet);
   }
-  if (packet.Kind() == kError) session_.CheckTransaction(packet);
+  if (packet.Kind() == kError) session_.CheckTransaction(packet, false);
   WriteError(packet, code, message);
 }
 

@@ -95,6 +95,14 @@ uint16_t TMySQLAPI::ServerStatus() const {
   return Session()->Status();
 }
 
+std::shared_ptr<TMySqlOutcome> TMySQLAPI::Transaction() const {
+  return Session()->Transaction();
+}
+
+void TMySQLAPI::EndTransaction() {
+  Session()->EndTransaction();
+}
+
 std::optional<std::string> TMySQLAPI::TakeUnnoticedRollback() {
   return session_ ? session_->TakeUnnoticedRollback() : std::nullopt;
 }

@@ -35,6 +35,16 @@ struct TMySqlPatience {
   const std::atomic<bool>* Cancelled;
 };
 
+// What has become of a transaction. While somebody holds this, the server is asked after each error whether the
+// transaction goes on, for an error does not tell.
+struct TMySqlOutcome {
+  // One that has ended in a way that we do not know was most likely rolled back.
+  bool IsUndone() const { return HasEnded && !IsCommitted; }
+
+  std::atomic<bool> HasEnded = false;
+  std::atomic<bool> IsCommitted = false;  // whoever sends the COMMIT says so
+};
+
 // The answer to one command: one result after the other, each with columns and rows, or with a count of changed rows.
 // It stands at the first one when it is handed out. One thread at a time.
 //
@@ -168,6 +178,11 @@ class TMySQLAPI {
   const std::string& HostInfo() const;
   // TServerStatus as of the last result that arrived.
   uint16_t ServerStatus() const;
+  // Of the server's transaction; while there is none, of the next.
+  std::shared_ptr<TMySqlOutcome> Transaction() const;
+  // Takes it for ended although the server goes on with it: a part was rolled back, of which the status tells
+  // nothing.
+  void EndTransaction();
   // The message of an error that took a transaction with it while nobody was reading its answer; each one once.
   std::optional<std::string> TakeUnnoticedRollback();
 

@@ -100,11 +100,33 @@ void TMySqlSession::CheckInterruption() {
   throw EMySqlException::Timeout(2013, "The server does not end the statement that was interrupted");
 }
 
+std::shared_ptr<TMySqlOutcome> TMySqlSession::Transaction() {
+  const std::lock_guard lock(notesLock_);
+  auto transaction = transaction_.lock();
+  if (!transaction) transaction_ = transaction = std::make_shared<TMySqlOutcome>();
+  return transaction;
+}
+
+void TMySqlSession::EndTransaction() {
+  const std::lock_guard lock(notesLock_);
+  if (const auto transaction = transaction_.lock()) transaction->HasEnded = true;
+  transaction_.reset();
+}
+
+void TMySqlSession::NoteStatus(uint16_t status) {
+  const uint16_t before = status_.exchange(status);
+  if (before & ~status & stInTransaction) EndTransaction();
+}
+
 // An error packet does not tell the server's status; the answer to a ping does.
-void TMySqlSession::CheckTransaction(const TPacketBuffer& error) {
-  if (!(status_ & stInTransaction)) return;
+void TMySqlSession::CheckTransaction(const TPacketBuffer& error, bool isTold) {
+  const auto isWatched = [this] {
+    const std::lock_guard lock(notesLock_);
+    return !transaction_.expired();
+  };
+  if (!(status_ & stInTransaction) || (isTold && !isWatched())) return;
   Ping();
-  if (status_ & stInTransaction) return;
+  if (isTold || (status_ & stInTransaction)) return;
   const std::lock_guard lock(notesLock_);
   unnoticedRollback_ = ServerError(error).Message();
 }
@@ -121,7 +143,7 @@ void TMySqlSession::Ping() {
     login_.Net.SendCommand(scPing, {}, {});
     TPacketBuffer answer;
     login_.Net.ReceiveAnswer(answer);
-    status_ = ReadOk(answer, login_.Capabilities).Status;
+    NoteStatus(ReadOk(answer, login_.Capabilities).Status);
   } catch (...) {
     Break();
     throw;
@@ -201,6 +223,7 @@ void TMySqlSession::Break() {
   const kelvorn::TUncancellable uncancellable;
   connected_ = false;
   login_.Net.Vio().Close();
+  if (status_ & stInTransaction) EndTransaction();
 }
 
 }  // namespace rynx

@@ -65,6 +65,8 @@ class TMySqlSession {
   int ShortTimeout() const { return shortTimeout_; }
   void SetShortTimeout(int seconds) { shortTimeout_ = seconds; }
   uint16_t Status() const { return status_; }
+  std::shared_ptr<TMySqlOutcome> Transaction();
+  void EndTransaction();
   std::optional<std::string> TakeUnnoticedRollback();
 
  private:
@@ -78,8 +80,10 @@ class TMySqlSession {
   bool Interrupt();
   // Ends the session when the server goes on and on after an interruption.
   void CheckInterruption();
-  // After an error that nobody is told as it stands: finds out whether it took a transaction with it.
-  void CheckTransaction(const TPacketBuffer& error);
+  void NoteStatus(uint16_t status);
+  // After an error: finds out whether it took a transaction with it. One that is told as it stands is its owner's
+  // business, unless somebody holds the transaction's outcome.
+  void CheckTransaction(const TPacketBuffer& error, bool isTold);
   void Ping();
 
   // Whatever goes wrong in the middle of an exchange, unless the server itself reports it, leaves the wire in an
@@ -122,6 +126,7 @@ class TMySqlSession {
   std::mutex notesLock_;
   std::list<uint32_t> closedStatements_;
   std::optional<std::string> unnoticedRollback_;
+  std::weak_ptr<TMySqlOutcome> transaction_;
 
   std::atomic<bool> connected_ = true;
   std::atomic<uint16_t> status_;

@@ -50,11 +50,10 @@ bool MayUseCurrentDatabase(TSQLParser query) {
 
 }  // namespace
 
-bool FailedAlone(const EMySqlException& error) {
-  constexpr int32_t kLockWaitTimeout = 1205;
-  constexpr int32_t kDeadlock = 1213;
+bool FailedAlone(const EMySqlException& error, const TMySqlOutcome& transaction) {
+  constexpr int32_t kLockWaitTimeout = 1205;  // the next statement would wait as long
   const int32_t code = error.ErrorCode();
-  return error.IsServerError() && code != kInterrupted && code != kLockWaitTimeout && code != kDeadlock;
+  return error.IsServerError() && !transaction.IsUndone() && code != kInterrupted && code != kLockWaitTimeout;
 }
 
 void TMySQLRecordSet::Open(std::string_view sql, const TFieldContext& context, TFetchMode mode) {
@@ -157,6 +156,7 @@ void TMySQLRecordSet::OpenSmartFetch(std::string sql, const TFieldContext& conte
   Close();
   sql_ = ownSQL_ = std::move(sql);
   database_ = connection_.MarkDatabase();
+  const auto transaction = connection_.Transaction();
   try {
     InitFields(command_.Describe(sql_), context);
     keys_ = fetchKeys_ = DetectKeyAndDataFields(command_, Options.Keys);
@@ -171,7 +171,7 @@ void TMySQLRecordSet::OpenSmartFetch(std::string sql, const TFieldContext& conte
   } catch (const EMySqlException& error) {
     Close();
     // What it has refused is not the query, which may well run.
-    if (FailedAlone(error)) throw ESmartFetchError(error.Message());
+    if (FailedAlone(error, *transaction)) throw ESmartFetchError(error.Message());
     throw;
   } catch (...) {
     Close();

@@ -92,13 +92,14 @@ bool TMySQLRecordSet::CompleteRecord(TItem item) {
   const TRowValues row = GetRecord(item);
   if (row.empty()) return false;
   connection_.StartTransaction();
+  const auto transaction = connection_.Transaction();
   try {
     if (TRecord whole = updater_->Complete(item, row)) {
       PutRecord(item, std::move(whole));
       return true;
     }
   } catch (const EMySqlException& error) {
-    if (!FailedAlone(error)) throw;
+    if (!FailedAlone(error, *transaction)) throw;
   }
   updater_->GiveUp(item);
   return false;
