@@ -69,6 +69,7 @@ std::unique_ptr<TMySqlAnswer> TMySQLConnection::RunText(std::string_view sql, TM
     transaction->IsCommitted = transaction->HasEnded.load();
   }
   if (leavesTransaction) link.ForgetRollback();
+  if (verb.Is("ROLLBACK")) link.Api->EndTransaction();  // also when it was only a part, by ROLLBACK TO
   // A later statement of the same text may be one, too.
   if (verb.Is("USE") || (answer->MoreResults() && MayHoldUse(sql))) {
     link.IsDatabaseChanged = true;

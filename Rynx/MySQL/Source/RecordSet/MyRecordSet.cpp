@@ -209,6 +209,7 @@ void TMySQLRecordSet::Close() {
   encryption_.reset();
   keys_.reset();
   fetchKeys_.reset();
+  written_.clear();
   isActive_ = false;
   exec_ = nullptr;
   sql_ = {};

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <unordered_map>
 
 #include "Columns/MyFieldMapping.h"
 #include "RecordSet/MyRecordSetOptions.h"
@@ -199,6 +200,8 @@ class TMySQLRecordSet {
   void TakeKeys(TKeyAndDataFields keys);
   void NoteTimestamps(TRowValues row);
   void PutRecord(TItem item, TRecord record);
+  void NoteWritten(TItem item, TRowValues old, bool hasNewKey);
+  bool FollowRollback(TItem item);
   void RemoveRecord(TItem item);
 
   TMySQLConnection& connection_;
@@ -229,6 +232,12 @@ class TMySQLRecordSet {
   TDatabaseMark database_;  // in which the query ran
   std::optional<TKeyAndDataFields> keys_;
   std::unique_ptr<TMyUpdater> updater_;
+  // The rows that were written in transactions which the server may still roll back, or has.
+  struct TWritten {
+    std::shared_ptr<const TMySqlOutcome> Transaction;
+    TRecord Before;  // none where other values find the row since
+  };
+  std::unordered_map<TItem, TWritten> written_;
   std::optional<TKeyAndDataFields> fetchKeys_;  // of smart fetch, whatever settings change meanwhile
   std::unique_ptr<TSmartFetchInfo> smartFetch_;
 

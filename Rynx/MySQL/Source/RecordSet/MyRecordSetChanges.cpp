@@ -76,18 +76,46 @@ std::optional<int64_t> TMySQLRecordSet::Apply(_TStatementType kind, TItem& item,
       updater_->Send(kind, old, encryption_ ? encryption_->EncryptValues(values) : values);
   if (affected && kind == _stDelete) RemoveRecord(item);
   // A row that was not found must not take a new key: that might be another's.
-  if (affected.value_or(0) == 0) return affected;
-  if (kind == _stUpdate) PutRecord(item, updater_->ChangedRecord(old, values));
-  if (kind == _stUpdate && encryption_) encryption_->NoteEncrypted(item, values);
-  if (kind == _stInsert && data_) {
-    item = data_->AppendRecord(updater_->ChangedRecord({}, values));
+  if (affected.value_or(0) == 0 || kind == _stDelete || (kind == _stInsert && !data_)) return affected;
+  TRecord changed = updater_->ChangedRecord(old, values);
+  if (kind == _stUpdate) {
+    const auto isNew = [&](size_t i) {
+      return old[i].IsNull() != changed[i].IsNull() || old[i].Text() != changed[i].Text();
+    };
+    NoteWritten(item, old, std::ranges::any_of(keys_->Keys.empty() ? keys_->Data : keys_->Keys, isNew));
+    PutRecord(item, std::move(changed));
+    if (encryption_) encryption_->NoteEncrypted(item, values);
+  } else {
+    item = data_->AppendRecord(std::move(changed));
+    NoteWritten(item, {}, /*hasNewKey=*/true);
     if (smartFetch_) data_->SetUpdateStatus(item, isAppended);
   }
-  if (kind == _stUpdate || (kind == _stInsert && data_)) updater_->NoteServerValues(kind, item, values);
+  updater_->NoteServerValues(kind, item, values);
   return affected;
 }
 
+void TMySQLRecordSet::NoteWritten(TItem item, TRowValues old, bool hasNewKey) {
+  if (!connection_.IsServerInTransaction()) return;
+  TWritten& written = written_[item];
+  const auto transaction = connection_.Transaction();
+  if (hasNewKey)
+    written = {transaction, {}};
+  else if (written.Transaction != transaction)
+    written = {transaction, TRecord(old)};
+}
+
+// After a rollback the row is again what it was. A key that we had written finds none, or by now another's: false.
+bool TMySQLRecordSet::FollowRollback(TItem item) {
+  const auto found = written_.find(item);
+  if (found == written_.end() || !found->second.Transaction->IsUndone()) return true;
+  if (!found->second.Before) return false;
+  PutRecord(item, std::move(found->second.Before));
+  written_.erase(found);
+  return true;
+}
+
 bool TMySQLRecordSet::CompleteRecord(TItem item) {
+  if (!FollowRollback(item)) return false;
   if (!updater_ || !updater_->IsIncomplete(item)) return true;
   const TRowValues row = GetRecord(item);
   if (row.empty()) return false;
