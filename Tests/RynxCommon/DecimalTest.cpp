@@ -169,6 +169,8 @@ TEST(Numeric, BecomesBcd) {
     value.Scale = static_cast<int8_t>(c.scale);
     EXPECT_EQ(BcdToText(NumericToBcd(value)), c.result);
   }
+  const TBcd kept = NumericToBcd(Numeric("123.45", 5, 2));
+  EXPECT_EQ(std::pair(kept.Precision, kept.SignSpecialPlaces), std::pair(uint8_t{5}, uint8_t{2}));
   TNumeric huge = Numeric("1");
   huge.Scale = -100;
   EXPECT_THROW(NumericToBcd(huge), kelvorn::Exception);
@@ -187,6 +189,8 @@ TEST(Numeric, ComesFromBcd) {
   EXPECT_TRUE(value.Magnitude() == 12345);
   const std::string nines(38, '9');
   EXPECT_EQ(BcdToText(NumericToBcd(BcdToNumeric(*TextToBcd(nines)))), nines);
+  const TNumeric fraction = Numeric("0." + nines, 38, 38), back = BcdToNumeric(NumericToBcd(fraction));
+  EXPECT_EQ(std::memcmp(&back, &fraction, sizeof back), 0);
   EXPECT_EQ(MessageOf([&] { BcdToNumeric(*TextToBcd(nines + "99")); }), "Numeric overflow");
   const TBcd zero = NumericToBcd(TNumeric{5, 3, 0});
   EXPECT_EQ(std::pair(zero.Precision, zero.SignSpecialPlaces), std::pair(uint8_t{8}, uint8_t{2}));

@@ -131,8 +131,11 @@ std::string NumericToString(const TNumeric& value) {
 
 TBcd NumericToBcd(const TNumeric& value) {
   if (value.Magnitude() == 0) return kZeroBcd;
-  const auto decimal = TextToBcd(NumericToString(value));
+  auto decimal = TextToBcd(NumericToString(value));
   if (!decimal) throw kelvorn::Exception("Numeric overflow");
+  const int scale = std::clamp<int>(value.Scale, 0, TBcd::kMaxDigits - 1);
+  const int wholeDigits = decimal->Precision - decimal->Scale() - (decimal->Digit(0) == 0);
+  BcdRescale(*decimal, *decimal, std::clamp<int>(value.Precision, wholeDigits + scale, TBcd::kMaxDigits), scale);
   return *decimal;
 }
 

@@ -31,7 +31,8 @@ TConvertStatus NumericParseText(std::string_view text, int precision, int scale,
 // With exactly as many digits after the point as the scale says: "0.50", "-12", "0.000".
 std::string NumericToString(const TNumeric& value);
 
-// Keeps all digits, whatever the precision says. Raises "Numeric overflow" when they are more than a TBcd holds.
+// With the precision and the scale that it has, but all digits: programs often leave too small a precision. Raises
+// "Numeric overflow" when they are more than a TBcd holds.
 TBcd NumericToBcd(const TNumeric& value);
 // With the precision and the scale that it has. Raises "Numeric overflow" when its digits take more than 128 bits.
 TNumeric BcdToNumeric(const TBcd& value);
