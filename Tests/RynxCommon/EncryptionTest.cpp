@@ -49,6 +49,8 @@ TEST(Encryption, ReadsTheStoredForm) {
     const TDecryptedValue result = With("sécret", c.Algorithm, c.Header).DecryptValue(c.Stored, c.Type);
     EXPECT_EQ(result.Type, ddtDecrypted) << c.Stored;
     EXPECT_EQ(result.Value, "Grüße aus Köln") << c.Stored;
+    if (c.Header != ehNone) continue;
+    EXPECT_EQ(With("sécret", c.Algorithm, ehNone).EncryptValue(result.Value, c.Type), c.Stored);
   }
 }
 
@@ -68,6 +70,12 @@ TEST(Encryption, GivesBackWhatItWasGiven) {
       }
     }
   }
+}
+
+TEST(Encryption, KeepsTheBytesOfWhatIsNoText) {
+  const std::string value = "\xFF\0\x80é\xE2\x82\xF0\x9F\uFFFD😀\xED\xB2\x80"s;
+  for (const TDataType type : {dtAStr, dtWStr, dtMemo, dtWideMemo, dtVarBytes, dtBlob})
+    EXPECT_EQ(With("secret").DecryptValue(With("secret").EncryptValue(value, type), type).Value, value);
 }
 
 TEST(Encryption, PadsToWholeBlocks) {

@@ -242,6 +242,15 @@ TEST_F(EncryptedValues, NeverReachTheServerInTheClear) {
     }
 }
 
+TEST_F(EncryptedValues, KeepTheBytesOfAColumnThatIsReadAsText) {
+  records.SetProp(propBinaryAsString, true);
+  context.UseUnicode = true;
+  OpenOne("VARBINARY(200)", "NULL");
+  Update("\xFF\0\x80"s);
+  Open();
+  EXPECT_EQ(Shown(Value()), "\xFF\0\x80"s);
+}
+
 TEST_F(EncryptedValues, AreDecryptedInEveryMode) {
   OpenOne("VARCHAR(300)", "'plain'");
   Insert(2, "secret"s);

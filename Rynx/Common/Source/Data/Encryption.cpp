@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "Base/Encoding.h"
+#include "Base/Text.h"
 #include "Crypto/CipherFactory.h"
 #include "Crypto/Ciphers.h"
 #include "Crypto/Random.h"
@@ -57,6 +58,37 @@ TBytes FromDigits(std::string_view digits) {
   TBytes bytes(digits.size() / 2);
   bytes.resize(HexToBytesA(digits, bytes));
   return bytes;
+}
+
+// A byte string that is read as a text may have bytes that are no characters. Each of them goes as a lone surrogate,
+// U+DC80 to U+DCFF: those stand in no text.
+TBytes ToWide(std::string_view text) {
+  std::u16string units;
+  for (std::string_view rest = text; !rest.empty();) {
+    const std::string_view from = rest;
+    if (TakeCharacter(rest) != U'\uFFFD' || from.starts_with("\uFFFD")) continue;
+    units += Utf8ToUtf16(text.substr(0, text.size() - from.size()));
+    for (const char byte : from.substr(0, from.size() - rest.size()))
+      units += static_cast<char16_t>(0xDC00 | static_cast<uint8_t>(byte));
+    text = rest;
+  }
+  units += Utf8ToUtf16(text);
+  return ToBytes({reinterpret_cast<const uint8_t*>(units.data()), sizeof(char16_t) * units.size()});
+}
+
+std::string FromWide(std::string_view bytes) {
+  std::u16string units(bytes.size() / sizeof(char16_t), 0);
+  bytes.copy(reinterpret_cast<char*>(units.data()), sizeof(char16_t) * units.size());
+  const std::u16string_view wide = units;
+  std::string text;
+  size_t begin = 0;  // of what is not in the text yet
+  for (size_t at = 0; at < wide.size(); ++at) {
+    const bool isInPair = at > 0 && wide[at - 1] >= 0xD800 && wide[at - 1] < 0xDC00;
+    if (wide[at] < 0xDC80 || wide[at] > 0xDCFF || isInPair) continue;
+    text += Utf16ToUtf8(wide.substr(begin, at - begin)) + static_cast<char>(wide[at]);
+    begin = at + 1;
+  }
+  return text + Utf16ToUtf8(wide.substr(begin));
 }
 
 TBytes Complemented(TBytes bytes) {
@@ -153,8 +185,7 @@ TBytes TZnEncryptor::EncryptBuffer(TByteView data) {
 
 std::string TZnEncryptor::EncryptValue(std::string_view value, TDataType type) {
   const TForm form = FormOf(type);
-  const TBytes stored =
-      form == TForm::WideText ? EncryptBuffer(Encoding::Unicode.GetBytes(value)) : EncryptBuffer(AsBytes(value));
+  const TBytes stored = form == TForm::WideText ? EncryptBuffer(ToWide(value)) : EncryptBuffer(AsBytes(value));
   return IsStoredAsDigits(form) ? ToDigits(stored) : std::string(AsText(stored));
 }
 
@@ -197,7 +228,7 @@ TDecryptedValue TZnEncryptor::DecryptValue(std::string_view stored, TDataType ty
   } else {
     return {ddtNonEncrypted, std::string(stored)};
   }
-  if (form == TForm::WideText) result.Value = Encoding::Unicode.GetString(AsBytes(result.Value));
+  if (form == TForm::WideText) result.Value = FromWide(result.Value);
   return result;
 }
 
