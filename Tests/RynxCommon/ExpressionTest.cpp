@@ -21,9 +21,13 @@ class Expression : public testing::Test {
 
   TMemData data{{Field("Qty", dtInt32), Field("Nothing", dtInt32), Field("Price", dtDecimal, 9, 2),
                  Field("Name", dtWStr), Field("Blank", dtAStr), Field("a.b", dtBool), Field("O'Neil's #1", dtAStr),
-                 Field("Moment", dtSQLTimeStamp), Field("Born", dtODBCDate), Field("Zero", dtODBCDate)}};
-  const TRecordBuffer row = Buffer(data, {"7", std::nullopt, "0.10", "Été_5%", "", "2", " a'b ",
-                                          "2024-02-29 07:05:09.0004", "2024-02-29", "0000-00-00"});
+                 Field("Moment", dtSQLTimeStamp), Field("Born", dtODBCDate), Field("Zero", dtODBCDate),
+                 Field("Never", dtSQLTimeStamp), Field("Long", dtODBCTime), Field("Owed", dtODBCTime),
+                 Field("Money", dtDecimal, 18, 2), Field("Pi", dtFloat)}};
+  const TRecordBuffer row =
+      Buffer(data, {"7", std::nullopt, "0.10", "Été_5%", "", "2", " a'b ", "2024-02-29 07:05:09.0004", "2024-02-29",
+                    "0000-00-00", "0000-00-00 00:00:00.000000", "100:00:00", "-02:00:00", "1234567890123456.78",
+                    "3.141592653589793"});
 };
 
 }  // namespace
@@ -44,10 +48,20 @@ TEST_F(Expression, HoldsOrNot) {
       "Moment = '2024-02-29 07:05:09' AND Moment > Born AND '2024-2-29' = Born AND Born IN ('2024-2-29')",
       "Born + 1 = '2024-03-01' AND Born < GETDATE AND Zero < Born",
       "DATE(Moment) = Born AND TIME(Moment) = '7:05:09' AND YEAR(Zero) IS NULL",
+      "Never = '0000-00-00' AND Never = '0000-00-00 00:00:00' AND Never IN ('0000-00-00')",
+      "Long > '30:00:00' AND Long = '100:00' AND Long BETWEEN '99:00:00' AND '100:00:00' AND Owed < '-01:00:00'",
+      "Price + 0.2 = 0.3 AND Money = 1234567890123456.78 AND Money <> 1234567890123456.79",
+      "Price = '0.10' AND Price IN ('.100') AND '0.10' = Price AND Qty = '7%' AND Born = '2024%'",
+      "Pi = 3.14159265358979323846 AND Pi < 3.15",
       "Qty / 0 > 99999999999999999999 AND -Qty / 0 < 0 AND 0 / 0 <> 0 / 0",
   };
   const char* const failing[] = {
       "(Qty = 7 OR Qty = 1) AND Qty = 2",
+      "Long < '30:00:00'",
+      "Owed > '-01:00:00'",
+      "Price <> '0.10'",
+      "Price NOT IN ('0.10')",
+      "Qty <> '7%'",
       "Nothing > 5",
       "Nothing <= 5",
       "Nothing + 1 < 5",

@@ -68,46 +68,58 @@ class TEvaluator {
     const bool beginsWithNot = (type == ntLike || type == ntNotLike) && nodes_[node.LeftOperand].NodeType == ntNot;
     const size_t leftNode = beginsWithNot ? nodes_[node.LeftOperand].LeftOperand : node.LeftOperand;
     const Variant left = Beside(node.RightOperand, Operand(leftNode));
+    const bool areMoments = IsMomentField(leftNode) || IsMomentField(node.RightOperand);
     if (type == ntIn || type == ntNotIn) {
-      const auto isLeft = [&](const Variant& item) { return Matches(type, left, Beside(leftNode, Folded(item))); };
+      const auto isLeft = [&](const Variant& item) {
+        return Matches(type, left, Beside(leftNode, Folded(item)), areMoments);
+      };
       return std::ranges::any_of(*nodes_[node.RightOperand].Value.Get<std::vector<Variant>>(), isLeft) ==
              (type == ntIn);
     }
     const Variant right = Beside(leftNode, Operand(node.RightOperand));
-    if (type >= ntMore && type <= ntLessEqual) return IsOrdered(type, left, right);
-    return (Matches(type, left, right) != beginsWithNot) == (type == ntEqual || type == ntLike);
+    if (type >= ntMore && type <= ntLessEqual) return IsOrdered(type, left, right, areMoments);
+    return (Matches(type, left, right, areMoments) != beginsWithNot) == (type == ntEqual || type == ntLike);
   }
 
   // The value is worked out once: it may be another BETWEEN, and twice at each level would never end.
   bool Between(const TExpressionNode& node) const {
     const Variant value = Operand(node.LeftOperand);
     const auto is = [&](TExpressionType type, size_t bound) {
-      return IsOrdered(type, Beside(bound, value), Beside(node.LeftOperand, Operand(bound)));
+      return IsOrdered(type, Beside(bound, value), Beside(node.LeftOperand, Operand(bound)),
+                       IsMomentField(node.LeftOperand) || IsMomentField(bound));
     };
     return node.NodeType == ntBetween ? is(ntMoreEqual, node.RightOperand) && is(ntLessEqual, node.UpperBound)
                                       : is(ntLess, node.RightOperand) || is(ntMore, node.UpperBound);
   }
 
-  static bool IsOrdered(TExpressionType type, const Variant& left, const Variant& right) {
+  static bool IsOrdered(TExpressionType type, const Variant& left, const Variant& right, bool areMoments) {
     if (left.IsNull() || right.IsNull()) return false;
-    const auto order = Order(left, right);
+    const auto order = Order(left, right, areMoments);
     return type == ntMore ? order > 0 : type == ntLess ? order < 0 : type == ntMoreEqual ? order >= 0 : order <= 0;
+  }
+
+  bool IsMomentField(size_t index) const {
+    const TExpressionNode& node = nodes_[index];
+    return node.NodeType == ntField && IsMoment(KindOf(record_.Layout().Fields.at(node.Field).DataType));
   }
 
   // A text beside a field of dates or times is one of these, if it can be.
   Variant Beside(size_t other, Variant value) const {
-    const TExpressionNode& node = nodes_[other];
-    if (node.NodeType != ntField || !value.Is<std::string>()) return value;
-    const bool isMoment = IsMoment(KindOf(record_.Layout().Fields.at(node.Field).DataType));
-    const auto moment = isMoment ? value.ToSQLTimeStamp() : std::nullopt;
+    if (!value.Is<std::string>() || !IsMomentField(other)) return value;
+    const auto moment = value.ToSQLTimeStamp();
     return moment ? *moment : value;
   }
 
-  bool Matches(TExpressionType type, const Variant& left, const Variant& item) const {
+  // Only LIKE and wildcards take numbers and moments as texts: otherwise 10.10 is '10.1'.
+  bool Matches(TExpressionType type, const Variant& left, const Variant& item, bool areMoments) const {
     if (left.IsNull() || item.IsNull()) return left.IsNull() && item.IsNull();
-    const bool allowsPattern = type == ntLike || type == ntNotLike || !options_.FilterNoPartialCompare;
-    const bool hasText = (left.Is<std::string>() && !IsMoment(item)) || (item.Is<std::string>() && type != ntEqual);
-    return allowsPattern && hasText ? IsLike(TextOf(left), TextOf(item)) : AreEqual(left, item);
+    const bool isText = left.Is<std::string>();
+    const auto* pattern = item.Get<std::string>();
+    const bool goesByText =
+        type == ntLike || type == ntNotLike
+            ? pattern || (isText && !IsMoment(item))
+            : pattern && !options_.FilterNoPartialCompare && ((isText && !areMoments) || HasWildcard(*pattern));
+    return goesByText ? IsLike(TextOf(left), TextOf(item)) : AreEqual(left, item, areMoments);
   }
 
   const std::vector<TExpressionNode>& nodes_;

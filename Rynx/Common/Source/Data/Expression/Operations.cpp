@@ -13,11 +13,15 @@
 namespace rynx {
 namespace {
 
-std::weak_ordering CompareAsValues(const Variant& a, const Variant& b, bool withinMillisecond) {
+// What does not stand for itself in a pattern.
+constexpr std::string_view kSpecial = "%*_\\";
+
+// The first can be taken as another type than it is held in.
+std::weak_ordering CompareAsValues(const Variant& a, const Variant& b, std::optional<TDataType> typeOfA = {}) {
   const auto [typeA, textA] = AsTypedValue(a);
   const auto [typeB, textB] = AsTypedValue(b);
-  return CompareValues(withinMillisecond ? dtDateTime : typeA, {textA.data(), textA.size()}, typeB,
-                       {textB.data(), textB.size()}, {coOrdinalCompare});
+  return CompareValues(typeOfA.value_or(typeA), {textA.data(), textA.size()}, typeB, {textB.data(), textB.size()},
+                       {coOrdinalCompare});
 }
 
 double NumberOf(const Variant& value) {
@@ -97,23 +101,29 @@ std::string TextOf(const Variant& value) {
   return text ? std::move(*text) : AsTypedValue(value).second;
 }
 
-std::partial_ordering Order(const Variant& a, const Variant& b) {
+std::partial_ordering Order(const Variant& a, const Variant& b, bool areMoments) {
   if (a.Is<int64_t>() && b.Is<int64_t>()) return *a.Get<int64_t>() <=> *b.Get<int64_t>();
-  const auto hasNoDigits = [](const Variant& value) {
-    return value.Is<double>() && !std::isfinite(*value.Get<double>());
+  // A double has no digits when it is infinite, and is the nearest to many decimals otherwise.
+  const auto goesByNearest = [](const Variant& value, const Variant& other) {
+    const auto* number = value.Get<double>();
+    return number && (other.Is<TBcd>() || !std::isfinite(*number));
   };
-  if (hasNoDigits(a) || hasNoDigits(b)) return NumberOf(a) <=> NumberOf(b);
-  return CompareAsValues(a, b, false);
+  if (goesByNearest(a, b) || goesByNearest(b, a)) return NumberOf(a) <=> NumberOf(b);
+  const bool areBothTexts = a.Is<std::string>() && b.Is<std::string>();
+  return CompareAsValues(a, b, areMoments && areBothTexts ? std::optional(dtSQLTimeStamp) : std::nullopt);
 }
 
-bool AreEqual(const Variant& a, const Variant& b) {
+bool AreEqual(const Variant& a, const Variant& b, bool areMoments) {
   if (a.Is<bool>() || b.Is<bool>()) return a.ToBool() == b.ToBool();
-  return IsMoment(a) && IsMoment(b) ? CompareAsValues(a, b, true) == 0 : Order(a, b) == 0;
+  return IsMoment(a) && IsMoment(b) ? CompareAsValues(a, b, dtDateTime) == 0 : Order(a, b, areMoments) == 0;
+}
+
+bool HasWildcard(std::string_view pattern) {
+  return pattern.find_first_of(kSpecial) != pattern.npos;
 }
 
 bool IsLike(std::string_view text, std::string_view pattern) {
-  constexpr std::string_view kSpecial = "%*_\\";
-  if (pattern.find_first_of(kSpecial) == pattern.npos) return text == pattern;
+  if (!HasWildcard(pattern)) return text == pattern;
   kelvorn::TWildcardPattern compiled;
   while (!pattern.empty()) {
     const char32_t c = kelvorn::TakeCharacter(pattern);

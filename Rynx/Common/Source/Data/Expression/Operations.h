@@ -7,13 +7,15 @@
 
 namespace rynx {
 
-// A text counts as what the other is, if it can be read so.
-std::partial_ordering Order(const Variant& a, const Variant& b);
+// A text counts as what the other is, if it can be read so. `areMoments` says of two texts that they are dates or
+// times: those that no moment has, such as 0000-00-00 and 838:59:59, are held as texts.
+std::partial_ordering Order(const Variant& a, const Variant& b, bool areMoments = false);
 // The same, but moments within a millisecond are equal, and so is true with every number but zero.
-bool AreEqual(const Variant& a, const Variant& b);
+bool AreEqual(const Variant& a, const Variant& b, bool areMoments = false);
 
 // "%" and "*" stand for any characters and "_" for one; behind a backslash these and the backslash stand for
 // themselves.
+bool HasWildcard(std::string_view pattern);
 bool IsLike(std::string_view text, std::string_view pattern);
 
 // Whole numbers and decimals stay exact as far as 38 digits go; quotients are doubles, which are infinite or no

@@ -158,6 +158,7 @@ class TGrammar {
     if (isString) return text;
     if (const auto whole = TextToInt64(text)) return *whole;
     if (const auto whole = TextToUInt64(text)) return *whole;
+    if (const auto decimal = TextToBcd(text)) return *decimal;
     if (const auto number = TextToDouble(text)) return *number;
     ExpressionError();
   }
