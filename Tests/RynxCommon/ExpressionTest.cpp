@@ -48,6 +48,7 @@ TEST_F(Expression, HoldsOrNot) {
       "Moment = '2024-02-29 07:05:09' AND Moment > Born AND '2024-2-29' = Born AND Born IN ('2024-2-29')",
       "Born + 1 = '2024-03-01' AND Born < GETDATE AND Zero < Born",
       "DATE(Moment) = Born AND TIME(Moment) = '7:05:09' AND YEAR(Zero) IS NULL",
+      "Zero + 1 IS NULL AND Zero + Zero IS NULL AND Born - Never IS NULL",
       "Never = '0000-00-00' AND Never = '0000-00-00 00:00:00' AND Never IN ('0000-00-00')",
       "Long > '30:00:00' AND Long = '100:00' AND Long BETWEEN '99:00:00' AND '100:00:00' AND Owed < '-01:00:00'",
       "Price + 0.2 = 0.3 AND Money = 1234567890123456.78 AND Money <> 1234567890123456.79",

@@ -45,10 +45,17 @@ class TEvaluator {
                                                                 : Eval(index);
   }
 
+  // What is no moment, such as 0000-00-00, gives nothing to calculate with.
+  Variant Term(size_t index) const {
+    if (!IsMomentField(index) || nodes_[index].Function != ntUnknown) return Operand(index);
+    const Variant value = Beside(index, Operand(index));
+    return value.Is<std::string>() ? TNull{} : value;
+  }
+
   Variant Chain(size_t last) const {
     size_t at = last;
     while (nodes_[nodes_[at].LeftOperand].IsChain()) at = nodes_[at].LeftOperand;
-    Variant result = Operand(nodes_[at].LeftOperand);
+    Variant result = Term(nodes_[at].LeftOperand);
     for (;; at = nodes_[at].NextOperator) {
       result = Step(result, nodes_[at]);
       if (at == last) return result;
@@ -58,7 +65,7 @@ class TEvaluator {
   Variant Step(const Variant& left, const TExpressionNode& node) const {
     if (node.NodeType == ntAnd) return IsTrue(left) && IsTrue(Eval(node.RightOperand));
     if (node.NodeType == ntOr) return IsTrue(left) || IsTrue(Eval(node.RightOperand));
-    const Variant right = Operand(node.RightOperand);
+    const Variant right = Term(node.RightOperand);
     return left.IsNull() || right.IsNull() ? TNull{} : Calculate(node.NodeType, left, right);
   }
 
