@@ -123,6 +123,31 @@ TEST_F(OpenData, ClosesItsClonesOrTellsThem) {
   EXPECT_FALSE(first.Active());
 }
 
+TEST_F(OpenData, HasItsOwnSourceAgainAfterItWasAClone) {
+  data.SetFilterText("NAME <> 'd'");
+  for (const bool isClosedBySource : {false, true}) {
+    TMemData source = Letters("xy");
+    data.BindData(source);
+    EXPECT_EQ(Shown(data), "xy");
+    isClosedBySource ? source.Close() : data.Close();
+    EXPECT_FALSE(data.Active());
+    data.Open();
+    data.FetchAll();
+    EXPECT_EQ(Shown(data), "cab");
+  }
+}
+
+TEST_F(OpenData, TellsACloneThatStaysEachTime) {
+  TMemData clone;
+  data.Open();
+  clone.BindData(data);
+  clone.Events().OnClose = [&] { log += "told ", data.Close(); };
+  data.Reopen();
+  data.Close();
+  data.Close();
+  EXPECT_EQ(log, "open told close open told close ");
+}
+
 TEST_F(OpenData, IsHandedToAnother) {
   data.Open();
   data.GetNextRecord();

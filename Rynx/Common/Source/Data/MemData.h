@@ -57,7 +57,7 @@ class TMemData {
   void InitFields();
 
   // Closes, and becomes a clone: another position on the source's rows, with its fields, order, filters and cache.
-  // Closing a clone ends that.
+  // Closing a clone ends that: it has its own source again.
   void BindData(TMemData& source);
   bool Cloned() const;
   // Closes the other and hands all to it but the events; this is then closed and has nothing.

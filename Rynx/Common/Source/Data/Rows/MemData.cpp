@@ -76,11 +76,13 @@ void TMemData::Open() {
     Close();
     throw;
   }
+  for (TDataView* view : rows.Views)
+    if (view->Source == view_.get()) view->IsTold = false;
 }
 
 void TMemData::Close() {
   view_->CloseClonedData();
-  if (Cloned()) return view_->Bind(std::make_shared<TRowStore>());
+  if (Cloned()) return view_->Bind(view_->OwnRows);
   TRowStore& rows = Rows();
   const bool wasActive = std::exchange(view_->Active, false);
   rows.Clear();
@@ -123,13 +125,15 @@ void TMemData::SetFields(TFieldDescs fields) {
 void TMemData::BindData(TMemData& source) {
   if (&source == this) return;
   Close();
+  std::shared_ptr<TRowStore> own = view_->Rows;
   view_->Bind(source.view_->Rows);
+  view_->OwnRows = std::move(own);
   view_->Source = source.view_.get();
-  view_->IsClone = view_->Active = true;
+  view_->Active = true;
 }
 
 bool TMemData::Cloned() const {
-  return view_->IsClone;
+  return view_->OwnRows != nullptr;
 }
 
 void TMemData::MoveData(TMemData& dest) {

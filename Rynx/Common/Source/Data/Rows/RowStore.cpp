@@ -111,32 +111,40 @@ void TRowStore::Refilter() {
 }
 
 TDataView::~TDataView() {
-  if (!IsClone) Rows->Source = {};  // clones that stay must not call on an owner that is going
+  if (!OwnRows) Rows->Source = {};  // clones that stay must not call on an owner that is going
   CloseClonedData();
-  std::erase(Rows->Views, this);
+  Leave();
+}
+
+void TDataView::Leave() {
+  Rows->Views.erase(std::ranges::find(Rows->Views, this));
+  for (TDataView* view : Rows->Views)
+    if (view->Source == this) view->Source = nullptr;
 }
 
 void TDataView::Bind(std::shared_ptr<TRowStore> rows) {
   rows->Views.push_back(this);
-  if (Rows) Rows->Views.erase(std::ranges::find(Rows->Views, this));
+  if (Rows) Leave();
   Rows = std::move(rows);
+  OwnRows = nullptr;
   Current = 0;
-  IsAtEnd = Active = IsClone = false;
+  IsAtEnd = Active = IsTold = false;
   Source = nullptr;
 }
 
 // A handler may close or destroy any of them, so the next one is looked for anew.
 void TDataView::CloseClonedData() {
+  const auto isToBeTold = [this](const TDataView* view) { return view->Source == this && !view->IsTold; };
   for (;;) {
-    const auto last = std::ranges::find(Rows->Views.rbegin(), Rows->Views.rend(), this, &TDataView::Source);
+    const auto last = std::ranges::find_if(Rows->Views.rbegin(), Rows->Views.rend(), isToBeTold);
     if (last == Rows->Views.rend()) return;
     TDataView& clone = **last;
-    clone.Source = nullptr;
+    clone.IsTold = true;
     if (const auto onClose = clone.Events.OnClose) {
       onClose();
     } else {
       clone.CloseClonedData();
-      clone.Bind(std::make_shared<TRowStore>());
+      clone.Bind(clone.OwnRows);
     }
   }
 }

@@ -121,12 +121,16 @@ struct TDataView {
   void CloseClonedData();
 
   std::shared_ptr<TRowStore> Rows;
+  std::shared_ptr<TRowStore> OwnRows;  // of a clone: what it goes back to
   TItem Current = 0;
   bool IsAtEnd = false;  // without a current row: behind the last, not before the first
   bool Active = false;
-  bool IsClone = false;
-  const TDataView* Source = nullptr;  // of a clone, until that has closed
+  const TDataView* Source = nullptr;  // of a clone, while that stands on these rows
+  bool IsTold = false;                // that its source has closed
   TDataEvents Events;
+
+ private:
+  void Leave();
 };
 
 inline TRowStore& TMemData::Rows() const {
