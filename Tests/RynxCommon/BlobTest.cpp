@@ -9,6 +9,8 @@
 #include "Data/Blobs/CompressedBlob.h"
 #include "Support/Folder.h"
 #include "Support/MessageOf.h"
+#include "Support/Repeated.h"
+#include "Support/Waiting.h"
 
 using namespace rynx;
 using namespace std::string_literals;
@@ -117,6 +119,22 @@ TEST(Blob, ServesCallersOfTheOtherWidth) {
   TruncateBlob(wide, 3, false);
   SetBlobSize(wide, 4, false);
   EXPECT_EQ(wide.AsWideString(), u"aé\0"s);
+}
+
+TEST(Blob, ServesCallersOfTheOtherWidthPieceByPiece) {
+  constexpr int kPieces = 2000;
+  for (const bool isUnicode : {false, true}) {
+    TBlob piece(!isUnicode);
+    piece.SetAsString(Repeated("aé😀, ", 50));
+    const size_t size = piece.Size();
+    const auto writeAndRead = [&] {
+      TBlob blob(isUnicode);
+      for (size_t i = 0; i < kPieces; ++i) WriteBlob(blob, i * size, piece.Bytes(), !isUnicode);
+      for (size_t i = 0; i < kPieces; ++i)
+        if (ReadBlob(blob, i * size, size, false, !isUnicode) != piece.AsBytes()) ADD_FAILURE() << i;
+    };
+    EXPECT_TRUE(CanEndWithin(10, [&] { return SecondsOf(writeAndRead); }));
+  }
 }
 
 TEST(Blob, GoesThroughFilesAndStreams) {

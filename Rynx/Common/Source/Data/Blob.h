@@ -39,7 +39,10 @@ class TBlob {
   void SetAsWideString(std::u16string_view text);
   void Truncate(size_t size) { Changing().Truncate(size); }
   // Cuts, or fills up with zeros. It saves no rollback copy.
-  void SetSize(size_t size) { data_->Plain().resize(size); }
+  void SetSize(size_t size) {
+    data_->Truncate(size);
+    data_->Plain().resize(size);
+  }
   // Makes it null again; the second form for values of this kind.
   void Clear();
   void Clear(bool isUnicode);
@@ -67,12 +70,15 @@ class TBlob {
 
   // ---- The text in the other width
   // "Ansi" asks a Unicode blob about its text as UTF-8, "Uni" another about its text as UTF-16. Positions there
-  // become positions here; one inside a character or beyond the end raises an error.
+  // become positions here; one inside a character or beyond the end raises an error. Going through a text in pieces
+  // costs no more than going through it once.
 
   size_t GetSizeAnsi() const;
   size_t GetSizeUni() const;
-  size_t TranslatePositionToAnsi(size_t position) const;
-  size_t TranslatePositionToUni(size_t position) const;
+  size_t TranslatePositionToAnsi(size_t position) const { return TranslatePosition(position, true); }
+  size_t TranslatePositionToUni(size_t position) const { return TranslatePosition(position, false); }
+  // For callers that have their text in one width, UTF-16 if `trueUnicode`. Beyond the end it is the end.
+  size_t OwnPosition(size_t position, bool trueUnicode) const;
 
   // ---- Streams and files, as a whole. An empty one makes the blob null; a failure raises an error.
 
@@ -90,6 +96,9 @@ class TBlob {
   TZnBlobData& Shown() const { return UseRollback && rollback_ ? *rollback_ : *data_; }
   TZnBlobData& Changing();
   void RequireWidth(bool isUnicode) const;
+  size_t TranslatePosition(size_t position, bool isUnicode) const;
+  TTextPlace Step(TTextPlace from, size_t mostThere) const;
+  TTextPlace PlaceAt(size_t positionThere) const;
 
   std::shared_ptr<TZnBlobData> rollback_;
   bool isUnicode_;

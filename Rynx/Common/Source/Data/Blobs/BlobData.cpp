@@ -15,6 +15,7 @@ size_t TZnBlobData::Read(size_t position, std::span<uint8_t> to) {
 uint8_t* TZnBlobData::MakeRoom(size_t position, size_t size) {
   kelvorn::TBytes& bytes = Plain();
   position = std::min(position, bytes.size());
+  if (position <= Reached.Here) Reached = {};
   bytes.resize(std::max(bytes.size(), position + size));
   IsNull = false;
   return bytes.data() + position;
@@ -25,6 +26,7 @@ void TZnBlobData::Write(size_t position, kelvorn::TByteView bytes) {
 }
 
 void TZnBlobData::Truncate(size_t size) {
+  if (size <= Reached.Here) Reached = {};
   if (size < Size()) Plain().resize(size);
 }
 

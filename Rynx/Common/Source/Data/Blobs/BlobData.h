@@ -7,11 +7,19 @@
 
 namespace rynx {
 
+// A place between two characters of a text, in bytes from its beginning.
+struct TTextPlace {
+  size_t Here = 0;
+  size_t There = 0;  // if the text were in the other width
+};
+
 class TZnBlobData {
  public:
   virtual ~TZnBlobData() = default;
 
   bool IsNull = true;
+  // Where the last search for a place came by. What follows it may change; any other change forgets it.
+  TTextPlace Reached;
 
   // The bytes as they are meant, to read or to change.
   virtual kelvorn::TBytes& Plain() { return bytes_; }

@@ -44,13 +44,6 @@ void ChangeLineEnds(TBlob& blob, bool withReturn) {
   throw kelvorn::Exception("Invalid BLOB position");
 }
 
-// A caller's position, which may lie beyond the end, as one of the blob.
-size_t OwnPosition(TBlob& blob, size_t position, bool trueUnicode) {
-  if (blob.IsUnicode() == trueUnicode) return std::min(position, blob.Size());
-  position = std::min(position, GetBlobSize(blob, blob.UseRollback, trueUnicode));
-  return trueUnicode ? blob.TranslatePositionToUni(position) : blob.TranslatePositionToAnsi(position);
-}
-
 TBytes InWidth(TByteView text, bool isUnicode, bool toUnicode) {
   TBlob blob(isUnicode);
   blob.Write(0, text);
@@ -109,29 +102,50 @@ size_t TBlob::GetSizeUni() const {
   return AsWideString().size() * sizeof(char16_t);
 }
 
-size_t TBlob::TranslatePositionToAnsi(size_t position) const {
-  RequireWidth(true);
-  const std::string text = AsString();
-  const std::string_view before = kelvorn::CutAtCharacter(text, position);
-  if (before.size() != position) RefusePosition();
-  return kelvorn::Utf16Units(before) * sizeof(char16_t);
+constexpr size_t kStep = 4096;
+
+// Over whole characters that take so many bytes there, kStep at most.
+TTextPlace TBlob::Step(TTextPlace from, size_t mostThere) const {
+  char there[kStep];
+  if (!IsUnicode()) {
+    const auto [read, written] =
+        kelvorn::Utf8ToUtf16(kelvorn::AsText(Bytes()).substr(from.Here), there, mostThere / sizeof(char16_t));
+    return {from.Here + read, from.There + written * sizeof(char16_t)};
+  }
+  char16_t units[kStep + 1] = {};  // with one that does not fit, so that no pair is cut
+  const size_t bytes = Read(from.Here, {reinterpret_cast<uint8_t*>(units), sizeof units});
+  const auto [read, written] = kelvorn::Utf16ToUtf8({units, (bytes + 1) / sizeof(char16_t)}, there, mostThere);
+  return {std::min(from.Here + read * sizeof(char16_t), Size()), from.There + written};
 }
 
-size_t TBlob::TranslatePositionToUni(size_t position) const {
-  RequireWidth(false);
-  const std::string text = AsString();
-  std::string_view rest = text;
-  size_t passed = 0;
-  while (passed < position && !rest.empty()) passed += kelvorn::TakeCharacter(rest) > 0xFFFF ? 4 : 2;
-  if (passed != position) RefusePosition();
-  return text.size() - rest.size();
+// Goes on from the place that was reached before.
+TTextPlace TBlob::PlaceAt(size_t positionThere) const {
+  TTextPlace& reached = Shown().Reached;
+  TTextPlace place = positionThere < reached.There ? TTextPlace() : reached;
+  while (place.There < positionThere && place.Here < Size()) {
+    const TTextPlace next = Step(place, std::min(positionThere - place.There, kStep));
+    if (next.Here == place.Here) RefusePosition();
+    reached = std::exchange(place, next);
+  }
+  return place;
+}
+
+size_t TBlob::TranslatePosition(size_t position, bool isUnicode) const {
+  RequireWidth(isUnicode);
+  const TTextPlace place = PlaceAt(position);
+  if (place.There != position) RefusePosition();
+  return place.Here;
+}
+
+size_t TBlob::OwnPosition(size_t position, bool trueUnicode) const {
+  return IsUnicode() == trueUnicode ? std::min(position, Size()) : PlaceAt(position).Here;
 }
 
 TBytes ReadBlob(TBlob& blob, size_t position, size_t count, bool fromRollback, bool trueUnicode) {
   const kelvorn::TScopedValue view(blob.UseRollback, fromRollback);
-  const size_t begin = OwnPosition(blob, position, trueUnicode);
+  const size_t begin = blob.OwnPosition(position, trueUnicode);
   const bool takesRest = count == 0 || count > SIZE_MAX - position;
-  TBytes bytes((takesRest ? blob.Size() : OwnPosition(blob, position + count, trueUnicode)) - begin);
+  TBytes bytes((takesRest ? blob.Size() : blob.OwnPosition(position + count, trueUnicode)) - begin);
   blob.Read(begin, bytes);
   return blob.IsUnicode() == trueUnicode ? bytes : InWidth(bytes, blob.IsUnicode(), trueUnicode);
 }
@@ -140,8 +154,8 @@ void WriteBlob(TBlob& blob, size_t position, TByteView bytes, bool trueUnicode) 
   blob.EnableRollback();
   if (blob.IsUnicode() == trueUnicode) return blob.Write(position, bytes);
   // The characters that go may take another number of bytes here than those that come.
-  const size_t begin = OwnPosition(blob, position, trueUnicode);
-  const size_t end = begin == blob.Size() ? begin : OwnPosition(blob, position + bytes.size(), trueUnicode);
+  const size_t begin = blob.OwnPosition(position, trueUnicode);
+  const size_t end = begin == blob.Size() ? begin : blob.OwnPosition(position + bytes.size(), trueUnicode);
   const TBytes rest = kelvorn::ToBytes(blob.Bytes().subspan(end));
   blob.Truncate(begin);
   blob.Write(begin, InWidth(bytes, trueUnicode, blob.IsUnicode()));
@@ -150,7 +164,7 @@ void WriteBlob(TBlob& blob, size_t position, TByteView bytes, bool trueUnicode) 
 
 void TruncateBlob(TBlob& blob, size_t size, bool trueUnicode) {
   blob.EnableRollback();
-  blob.Truncate(OwnPosition(blob, size, trueUnicode));
+  blob.Truncate(blob.OwnPosition(size, trueUnicode));
 }
 
 size_t GetBlobSize(TBlob& blob, bool fromRollback, bool trueUnicode) {
@@ -161,7 +175,7 @@ size_t GetBlobSize(TBlob& blob, bool fromRollback, bool trueUnicode) {
 
 void SetBlobSize(TBlob& blob, size_t size, bool trueUnicode) {
   const size_t now = GetBlobSize(blob, false, trueUnicode);
-  if (size <= now) return blob.SetSize(OwnPosition(blob, size, trueUnicode));
+  if (size <= now) return blob.SetSize(blob.OwnPosition(size, trueUnicode));
   const size_t more = size - now;
   blob.SetSize(blob.Size() + (blob.IsUnicode() == trueUnicode ? more : trueUnicode ? more / 2 : more * 2));
 }
