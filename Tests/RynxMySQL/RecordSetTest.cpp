@@ -53,6 +53,34 @@ TEST_F(RecordSet, SortsAndGoesBackOnlyWhereRowsAreStored) {
   EXPECT_EQ(MessageOf([&] { Open(fmFetchAll, "DO 1"); }), "SQL statement doesn't return rows");
 }
 
+TEST_F(RecordSet, FetchesThroughAFilteredClone) {
+  records.FetchRows = 2;
+  Open(fmUniDirectional);
+  EXPECT_FALSE(records.Data());
+  Open(fmOnDemand);
+  TMemData& data = *records.Data();
+  data.SetFilterText("id > 4 AND name <> 'n6'");
+  TMemData clone;
+  clone.BindData(data);
+  EXPECT_TRUE(clone.SetRecordNo(3));
+  EXPECT_EQ(clone.GetField(clone.CurrentItem(), 1).Text(), "n8");
+  EXPECT_EQ(Rest(), "5 7 8 9 10 ");
+
+  data.SetCachedUpdates(true);
+  data.UpdateRecord(5, TRecord(data.GetRecord(7)->Values()));
+  EXPECT_EQ(records.GetField(5, 1).Text(), "n7");
+  data.CancelUpdates();
+  EXPECT_EQ(records.GetField(5, 1).Text(), "n5");
+
+  Sql("DELETE FROM t WHERE id = 8");
+  records.Reopen();
+  EXPECT_EQ(Rest(), "5 7 9 10 ");
+  EXPECT_TRUE(data.CachedUpdates() && !clone.Active());
+  Sql("ALTER TABLE t DROP name");
+  EXPECT_EQ(MessageOf([&] { records.Reopen(); }), "Field name not found");
+  EXPECT_EQ(records.Data(), nullptr);
+}
+
 TEST_F(RecordSet, ReopensInItsMode) {
   Open(fmFetchAll);
   Sql("DELETE FROM t WHERE id > 3");

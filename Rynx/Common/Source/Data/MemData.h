@@ -62,6 +62,8 @@ class TMemData {
   bool Cloned() const;
   // Closes the other and hands all to it but the events; this is then closed and has nothing.
   void MoveData(TMemData& dest);
+  // Takes over what the owner of another has set there, except for its fields, its source and its order.
+  void TakeSettings(TMemData& from);
 
   // ---- Moving
 

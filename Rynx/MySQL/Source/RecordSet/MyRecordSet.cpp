@@ -195,12 +195,27 @@ void TMySQLRecordSet::Reopen() {
   if (sql_.empty() && !exec) return;
   const std::string_view sql = sql_;
   const TFieldContext context = *context_;
-  if (smartFetch_) return OpenSmartFetch(ownSQL_, context, smartFetch_->Options());
-  Close();
-  if (OnReopen) OnReopen();
-  if (exec) return (this->*exec)(context, mode_);
-  command_.Execute(sql);
-  Open(sql, context, mode_);
+  std::optional<TMemData> before;
+  before.swap(data_);
+  if (before) before->Close();
+  if (smartFetch_) {
+    OpenSmartFetch(ownSQL_, context, smartFetch_->Options());
+  } else {
+    Close();
+    if (OnReopen) OnReopen();
+    if (exec) {
+      (this->*exec)(context, mode_);
+    } else {
+      command_.Execute(sql);
+      Open(sql, context, mode_);
+    }
+  }
+  try {
+    if (before && data_) data_->TakeSettings(*before);
+  } catch (...) {
+    Close();
+    throw;
+  }
 }
 
 void TMySQLRecordSet::Close() {
@@ -337,7 +352,7 @@ TRowValues TMySQLRecordSet::FindRecord(TItem item) {
 
 TRowValues TMySQLRecordSet::ValuesOf(TItem item, const TRecord* record) {
   if (!record || !*record) return {};
-  if (item != valuesItem_) {
+  if (item != valuesItem_ || isDataShared_) {
     values_.resize(fields_.size());
     for (size_t i = 0; i < values_.size(); ++i) values_[i] = (*record)[i];
     valuesItem_ = item;

@@ -77,7 +77,8 @@ class TMySQLRecordSet {
   bool IsSmartFetch() const { return smartFetch_ != nullptr; }
   // Rows that the driver has made itself.
   void Open(TMySQLFieldDescs fields, TMemData rows);
-  // Runs the query again. It may have parameters only after OpenCommand, and takes the values that they have now.
+  // Runs the query again. It may have parameters only after OpenCommand, and takes the values that they have now. The
+  // settings of Data() last.
   void Reopen();
   // The results that follow stay with the command.
   void Close();
@@ -92,6 +93,12 @@ class TMySQLRecordSet {
 
   // ---- Rows
 
+  // The rows where they are stored, to be filtered, cloned or given cached updates; null where they stream past. With
+  // smart fetch they may have no more than their keys.
+  TMemData* Data() {
+    isDataShared_ = true;
+    return data_ ? &*data_ : nullptr;
+  }
   // Rows that have come so far.
   size_t RecordCount() const { return data_ ? data_->RecordCount() : rowsRead_; }
   // Stores all that are still to come.
@@ -243,6 +250,7 @@ class TMySQLRecordSet {
 
   // The record that was taken apart last: SQLGetData asks for it with each column.
   TItem valuesItem_ = 0;
+  bool isDataShared_ = false;  // others may change it meanwhile
   std::vector<TWireValue> values_;
 };
 

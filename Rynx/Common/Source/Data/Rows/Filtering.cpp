@@ -16,6 +16,19 @@ void TMemData::ChangeFilter(T& filter, T value) {
   }
 }
 
+void TMemData::TakeSettings(TMemData& from) {
+  TRowStore &rows = Rows(), &others = from.Rows();
+  Options() = from.Options();
+  Events() = std::move(from.Events());
+  rows.OnGetCachedBuffer = std::move(others.OnGetCachedBuffer);
+  rows.Constraints = std::move(others.Constraints);
+  rows.FieldConstraints = std::move(others.FieldConstraints);
+  rows.CachedUpdates = others.CachedUpdates;
+  rows.LocalUpdate = others.LocalUpdate;
+  if (others.Filters.Condition) others.Filters.Condition->CreateExpression(Fields());
+  ChangeFilter(rows.Filters, std::move(others.Filters));
+}
+
 std::string_view TMemData::FilterText() const {
   const auto& condition = Rows().Filters.Condition;
   return condition ? condition->Text() : std::string_view();
