@@ -5,6 +5,7 @@
 #include <future>
 
 #include "Base/Errors.h"
+#include "Support/Waiting.h"
 
 using namespace kelvorn;
 using namespace std::chrono_literals;
@@ -55,8 +56,9 @@ TEST(Cancellation, ReportsAllFailuresTogether) {
 
 TEST(Cancellation, EndsADelay) {
   TKvCancellationToken token;
-  auto sleeper = std::async(std::launch::async, [&] { token.Delay(1h); });
+  auto sleeper = StartWaiting([&] { token.Delay(2min); });
   token.Cancel();
+  EXPECT_TRUE(IsWoken(sleeper));
   EXPECT_THROW(sleeper.get(), OperationCanceledException);
 }
 

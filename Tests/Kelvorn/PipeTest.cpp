@@ -61,6 +61,8 @@ TEST_F(Pipe, ConsumingAllLeavesTheWriterItsMemory) {
   const TKvReadResult read = reader.Read();
   EXPECT_TRUE(read.IsCompleted);
   EXPECT_EQ(TextOf(read), "b");
+  reader.AdvanceTo(read.Buffer.EndPos());
+  EXPECT_TRUE(reader.Read(0ms).IsCompleted);
 }
 
 TEST_F(Pipe, HoldsTheWriterBackUntilEnoughIsExamined) {

@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "ErrorOf.h"
+#include "Support/Waiting.h"
 
 using namespace kelvorn;
 using namespace std::chrono_literals;
@@ -44,6 +45,16 @@ TEST(ReceiveBuffer, CarriesBytesBetweenThreadsUntilClosed) {
   EXPECT_TRUE(received == sent);
   buffer.Write(AsBytes("late"));
   EXPECT_TRUE(buffer.WaitForData(4, 0ms));
+}
+
+TEST(ReceiveBuffer, WakesItsReader) {
+  TReceiveBuffer buffer;
+  auto reader = StartWaiting([&] { return buffer.WaitForData(1, 2min); });
+  buffer.Write(AsBytes("a"));
+  EXPECT_TRUE(IsWoken(reader) && reader.get());
+  reader = StartWaiting([&] { return buffer.WaitForData(2, 2min); });
+  buffer.CloseBuffer();
+  EXPECT_TRUE(IsWoken(reader) && !reader.get());
 }
 
 TEST(ReceiveBuffer, TimesOutWhileTooLittleTricklesIn) {

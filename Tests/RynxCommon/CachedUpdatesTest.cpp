@@ -68,6 +68,7 @@ TEST_F(CachedUpdates, AreUndone) {
 }
 
 TEST_F(CachedUpdates, AreAppliedInTheOrderOfTheirFirstChange) {
+  EXPECT_TRUE(data.HasUpdatedOrDeletedRecords());
   data.UpdateRecord(2, Record({"B"}));
   data.SetRecordNo(2);
   std::string log;
@@ -88,6 +89,11 @@ TEST_F(CachedUpdates, KeepTheOldValuesOfWhatWasNotApplied) {
     EXPECT_EQ(Apply({action}, {ukUpdate}), "~az. ");
     EXPECT_EQ(data.GetUpdateResult(1), action);
   }
+  data.Events().OnApplyRecord = [](auto, TRecordBuffer& now, auto&&...) {
+    return now.PutField(0, Text("q")), urSkip;
+  };
+  data.ApplyUpdates({ukUpdate});
+  EXPECT_EQ(Shown(data), "bdez");
   Apply({urFail});
   data.CommitUpdates();
   EXPECT_FALSE(data.GetRecord(3));

@@ -58,6 +58,12 @@ TEST_F(Expression, HoldsOrNot) {
   };
   const char* const failing[] = {
       "(Qty = 7 OR Qty = 1) AND Qty = 2",
+      "Qty = 1 OR Qty = 2",
+      "NOT (Qty = 7)",
+      "Qty IN (1, 2)",
+      "Qty NOT IN (7)",
+      "Qty BETWEEN 8 AND 9",
+      "Qty NOT BETWEEN 7 AND 8",
       "Long < '30:00:00'",
       "Owed > '-01:00:00'",
       "Price <> '0.10'",

@@ -130,7 +130,9 @@ TEST(MemData, FetchesNoMoreThanItNeeds) {
     return true;
   });
   EXPECT_EQ(fetched, 0);
+  EXPECT_TRUE(data.Bof() && !data.Eof());
   EXPECT_TRUE(data.GetNextRecord());
+  EXPECT_FALSE(data.Bof() || data.Eof());
   EXPECT_EQ(fetched, 1);
   EXPECT_TRUE(data.SetRecordNo(4));
   EXPECT_EQ(fetched, 4);
@@ -138,6 +140,7 @@ TEST(MemData, FetchesNoMoreThanItNeeds) {
   EXPECT_EQ(fetched, 4);
   data.SetToEnd();
   EXPECT_EQ(data.RecordNo(), 11u);
+  EXPECT_TRUE(data.Eof() && !data.Bof());
   EXPECT_FALSE(data.GetNextRecord());
   EXPECT_TRUE(data.GetPriorRecord());
   EXPECT_EQ((*data.GetRecord(data.CurrentItem()))[0].Text(), "10");

@@ -83,7 +83,8 @@ TEST_F(OpenData, BookmarksFollowTheirRowsAndThenTheirNumbers) {
   EXPECT_FALSE(data.BookmarkValid(c) || data.BookmarkValid(none));
 
   data.Reopen();
-  EXPECT_FALSE(data.BookmarkValid(b));
+  EXPECT_TRUE(data.CompareBookmarks(&c, &b) < 0);
+  EXPECT_TRUE(data.BookmarkValid(c) && !data.BookmarkValid(b));
   data.SetToBookmark(c);
   EXPECT_EQ(Shown(data), "[a]b");
 }

@@ -1,7 +1,13 @@
 // For tests that must hold on a busy machine.
 #pragma once
 
+#include <unistd.h>
+
+#include <atomic>
 #include <chrono>
+#include <fstream>
+#include <future>
+#include <memory>
 #include <string>
 #include <thread>
 
@@ -13,6 +19,27 @@ bool Await(const auto& condition) {
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
   }
   return true;
+}
+
+// Begins a step that has to wait for something, and comes back when it does.
+auto StartWaiting(auto step) {
+  const auto thread = std::make_shared<std::atomic<pid_t>>(0);
+  auto result = std::async(std::launch::async, [=] {
+    *thread = gettid();
+    return step();
+  });
+  const auto isAsleep = [&] {
+    std::string number, name, state;
+    std::ifstream("/proc/self/task/" + std::to_string(*thread) + "/stat") >> number >> name >> state;
+    return state == "S";
+  };
+  Await(isAsleep);
+  return result;
+}
+
+// Whether such a step comes to its end. It should wait for 2 minutes at most, so that a test can tell.
+bool IsWoken(const auto& step) {
+  return step.wait_for(std::chrono::minutes(1)) == std::future_status::ready;
 }
 
 // The query that has a row while the session with this number runs a statement with this beginning.
