@@ -84,7 +84,7 @@ std::vector<size_t> FieldsSetOnUpdate(TMySQLCommand& command, const TGeneratorSo
   if (table->IsView) return fields;  // MariaDB does not tell of its columns
 
   enum { kName = 0, kExtra = 5 };
-  command.Execute("SHOW COLUMNS FROM " + table->GetTableNameFull());
+  command.Execute("SHOW COLUMNS FROM " + table->GetTableNameFull(), /*quotesNames=*/true);
   while (command.HasResult() && command.Fetch()) {
     const std::string_view name = command.Row()[kName].Text();
     if (command.Row()[kExtra].Text().find("on update") == name.npos)
