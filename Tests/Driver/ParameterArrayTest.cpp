@@ -125,6 +125,19 @@ TEST(ParameterArrays, HaveOneSetAtLeast) {
   EXPECT_EQ(sets.Run("INSERT INTO a VALUES (?, ?)", false), "1 1 0");
 }
 
+// Programs leave the size and the operations of an array behind for statements that have no parameters.
+TEST(ParameterArrays, RunAStatementWithoutParametersOnce) {
+  const TClient client;
+  const TStatement statement(client);
+  client.Run("CREATE OR REPLACE TABLE a (a INT, b VARCHAR(10))");
+  TSets sets(statement, {1, 2, 3}, {"a", "b", "c"});
+  SQLUSMALLINT operations[] = {SQL_PARAM_IGNORE, SQL_PARAM_PROCEED, SQL_PARAM_PROCEED};
+  sets.Set(SQL_ATTR_PARAM_OPERATION_PTR, operations);
+  for (const bool prepared : {false, true})
+    EXPECT_EQ(sets.Run("INSERT INTO a VALUES (7, 'seven')", prepared), "1 1 0 99 99");
+  EXPECT_EQ(Joined(client.Ask("SELECT * FROM a")), "7=seven 7=seven ");
+}
+
 TEST(ParameterArrays, StopAtAnErrorAndTellHowFarTheyCame) {
   const struct {
     const char* sql;

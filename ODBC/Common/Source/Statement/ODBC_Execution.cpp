@@ -131,7 +131,7 @@ void TODBCExecution::ReportProcessed(SQLULEN sets) {
 }
 
 SQLULEN TODBCExecution::SetCount() const {
-  return std::max<SQLULEN>(1, statement_.APD().ArraySize);
+  return statement_.ParameterCount() == 0 ? 1 : std::max<SQLULEN>(1, statement_.APD().ArraySize);
 }
 
 bool TODBCExecution::HasMoreSets() const {
@@ -141,7 +141,7 @@ bool TODBCExecution::HasMoreSets() const {
 }
 
 bool TODBCExecution::IsIgnored(SQLULEN set) const {
-  const SQLUSMALLINT* operations = statement_.APD().ArrayStatusPtr;
+  const SQLUSMALLINT* operations = statement_.ParameterCount() == 0 ? nullptr : statement_.APD().ArrayStatusPtr;
   return operations && operations[set] != SQL_PARAM_PROCEED && operations[set] != SQL_PARAM_SUCCESS_WITH_INFO;
 }
 

@@ -35,7 +35,8 @@ class TODBCExecution {
   void SendBatch();
   void FailSetsFrom(SQLULEN first);
   void ReportProcessed(SQLULEN sets);
-  // An array size of 0 would run nothing, and nobody would notice.
+  // An array size of 0 would run nothing, and nobody would notice. A statement without parameters has one set, which
+  // is not ignored, whatever array the application has used before.
   SQLULEN SetCount() const;
   // Whether any from set_ on is to run.
   bool HasMoreSets() const;
