@@ -241,3 +241,24 @@ TEST_F(ProcedureCall, StreamsLongOutputs) {
   EXPECT_EQ(Statement.Text(3), "b");
   EXPECT_EQ(SQLParamData(Statement.Handle(), &next), SQL_NO_DATA);
 }
+
+// The call that finds the last input there announces the first output: the driver manager allows no second one.
+TEST_F(ProcedureCall, StreamsOutputsBehindInputsThatArePut) {
+  Create("PROCEDURE through(INOUT a TEXT, INOUT b TEXT) SET a = UPPER(a), b = REVERSE(b)");
+  char first[] = "first", second[] = "second";
+  SQLLEN lengths[] = {SQL_DATA_AT_EXEC, SQL_DATA_AT_EXEC};
+  Bind(1, SQL_PARAM_INPUT_OUTPUT_STREAM, SQL_C_CHAR, SQL_LONGVARCHAR, first, 0, &lengths[0]);
+  Bind(2, SQL_PARAM_INPUT_OUTPUT_STREAM, SQL_C_CHAR, SQL_LONGVARCHAR, second, 0, &lengths[1]);
+  ASSERT_EQ(Statement.Execute("{call through(?, ?)}"), SQL_NEED_DATA);
+  std::string read;
+  for (SQLPOINTER token = nullptr;;) {
+    const SQLRETURN result = Statement.Check(SQLParamData(Statement.Handle(), &token));
+    if (result == SQL_NO_DATA) break;
+    read += static_cast<const char*>(token) + std::string(result == SQL_NEED_DATA ? "? " : "=");
+    if (result == SQL_NEED_DATA)
+      Statement.Check(SQLPutData(Statement.Handle(), token, SQL_NTS));
+    else
+      read += Statement.Text(token == first ? 1 : 2) + " ";
+  }
+  EXPECT_EQ(read, "first? second? first=FIRST second=dnoces ");
+}

@@ -41,12 +41,10 @@ SQLRETURN TODBCExecution::Execute(bool mayPrepare) {
 
 SQLRETURN TODBCExecution::ParamData(SQLPOINTER* token) {
   if (statement_.State() == ssParamDataAvailable) return NextStream(token);
-  std::optional<SQLPOINTER> awaited = parameters_.Ask(set_);
+  const std::optional<SQLPOINTER> awaited = parameters_.Ask(set_);
   if (!awaited) {
     statement_.SetState(ssExecuted);
-    const SQLRETURN result = RunSets();
-    if (result != SQL_NEED_DATA) return result;
-    awaited = parameters_.Ask(set_);
+    return RunSetsAndAsk(token);
   }
   if (token) *token = *awaited;
   return SQL_NEED_DATA;
@@ -59,6 +57,11 @@ void TODBCExecution::PutData(SQLPOINTER data, SQLLEN length) {
     statement_.SetState(ssPrepared);  // the execution is given up: this is how the driver manager sees it, too
     throw;
   }
+}
+
+SQLRETURN TODBCExecution::RunSetsAndAsk(SQLPOINTER* token) {
+  const SQLRETURN result = RunSets();
+  return result == SQL_PARAM_DATA_AVAILABLE || result == SQL_NEED_DATA ? ParamData(token) : result;
 }
 
 SQLRETURN TODBCExecution::RunSets() {

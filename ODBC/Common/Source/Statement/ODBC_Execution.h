@@ -32,6 +32,9 @@ class TODBCExecution {
 
  private:
   SQLRETURN RunSets();
+  // Goes on inside SQLParamData, which also names the value that it stops at: the driver manager allows no second
+  // call.
+  SQLRETURN RunSetsAndAsk(SQLPOINTER* token);
   void SendBatch();
   void FailSetsFrom(SQLULEN first);
   void ReportProcessed(SQLULEN sets);

@@ -64,8 +64,7 @@ SQLRETURN TODBCExecution::NextStream(SQLPOINTER* token) {
   }
   LeaveOutputs();
   if (!HasMoreSets()) return SQL_NO_DATA;
-  const SQLRETURN result = RunSets();
-  return result == SQL_PARAM_DATA_AVAILABLE || result == SQL_NEED_DATA ? ParamData(token) : result;
+  return RunSetsAndAsk(token);
 }
 
 }  // namespace odbc
