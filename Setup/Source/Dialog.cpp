@@ -47,6 +47,8 @@ class TDialog : public Fl_Double_Window {
 
   bool Run(const TDisplay& display);
 
+  int handle(int event) override;
+
  private:
   struct TControl {
     const TField* Field;
@@ -59,7 +61,7 @@ class TDialog : public Fl_Double_Window {
   void AddFields(std::initializer_list<TPage> pages);
   TControl MakeControl(const TField& field, int y) const;
   template <class TButton, void (TDialog::*Action)()>
-  void AddButton(int x, const char* label);
+  Fl_Widget* AddButton(int x, const char* label);
 
   void ReadFields();
   void Test();
@@ -71,6 +73,7 @@ class TDialog : public Fl_Double_Window {
   const TDialogOptions& options_;
   std::vector<TControl> controls_;
   Fl_Multiline_Output* message_;
+  Fl_Widget* ok_;
   std::string asked_;
   bool isConfirmed_ = false;
 };
@@ -86,7 +89,7 @@ TDialog::TDialog(TForm& form, const TDialogOptions& options)
   message_->wrap(1);
   message_->clear_visible_focus();
   AddButton<Fl_Button, &TDialog::Test>(kGap, "&Test Connection");
-  AddButton<Fl_Return_Button, &TDialog::Confirm>(kWidth - 2 * (kNarrow + kGap), "OK");
+  ok_ = AddButton<Fl_Return_Button, &TDialog::Confirm>(kWidth - 2 * (kNarrow + kGap), "OK");
   AddButton<Fl_Button, &TDialog::Cancel>(kWidth - kNarrow - kGap, "Cancel");
   end();
   set_modal();
@@ -153,8 +156,9 @@ TDialog::TControl TDialog::MakeControl(const TField& field, int y) const {
 }
 
 template <class TButton, void (TDialog::*Action)()>
-void TDialog::AddButton(int x, const char* label) {
-  (new TButton(x, h() - kLine - kGap, kNarrow, kLine, label))->callback([](Fl_Widget* button, void*) {
+Fl_Widget* TDialog::AddButton(int x, const char* label) {
+  auto* const added = new TButton(x, h() - kLine - kGap, kNarrow, kLine, label);
+  added->callback([](Fl_Widget* button, void*) {
     auto& dialog = static_cast<TDialog&>(*button->window());
     try {
       (dialog.*Action)();
@@ -162,6 +166,7 @@ void TDialog::AddButton(int x, const char* label) {
       dialog.Say(error.what(), true);
     }
   });
+  return added;
 }
 
 bool TDialog::Run(const TDisplay& display) {
@@ -171,6 +176,13 @@ bool TDialog::Run(const TDisplay& display) {
   std::ranges::find(controls_, &first, &TControl::Field)->Widget->take_focus();
   while (shown() && display.IsOpen()) Fl::wait();
   return isConfirmed_;
+}
+
+// A Return that no field takes comes here, before FLTK offers it as a shortcut: first to the group below the pointer,
+// which would move to its next field.
+int TDialog::handle(int event) {
+  const bool isReturn = Fl::event_key() == FL_Enter || Fl::event_key() == FL_KP_Enter;
+  return event == FL_KEYBOARD && isReturn ? ok_->handle(FL_SHORTCUT) : Fl_Double_Window::handle(event);
 }
 
 void TDialog::ReadFields() {

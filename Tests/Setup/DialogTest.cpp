@@ -54,7 +54,10 @@ class Dialog : public Installation {
     ADD_FAILURE() << commands;
     StopServer();
   }
-  static void AwaitWindow() { Do("search --sync --onlyvisible --name Quelta windowfocus --sync"); }
+  // Leaves the pointer on an empty part of the window's page, as most of it is.
+  static void AwaitWindow() {
+    Do("search --sync --onlyvisible --name Quelta windowfocus --sync mousemove --window %1 50 100");
+  }
   static void Type(const std::string& text) { Do("type '" + text + "'"); }
 
   // Does that when the window is there.
