@@ -46,6 +46,7 @@ TEST(ColumnReader, FillsUpNoLongerCharThanThereIs) {
     TMySQLFieldDesc field;
     field.DBType = dbChar;
     field.DataType = dtAStr;
+    field.Fixed = true;
     field.Length = announced;
     char text[300];
     SQLLEN length;

@@ -104,7 +104,8 @@ struct TColumnValues {
   static TRead FindText(const TMySQLFieldDesc& field, const TFormatSettings& formats) {
     // MariaDB's inet4 and inet6 seem to be CHAR, but unsigned. Their texts have no fixed length.
     constexpr uint32_t kLongestChar = 255;  // whatever a column claims
-    if (field.DBType == dbChar && !field.IsUnsigned) return field.Length <= kLongestChar ? &Pad : nullptr;
+    if (field.Fixed && field.DBType == dbChar && !field.IsUnsigned)
+      return field.Length <= kLongestChar ? &Pad : nullptr;
     if (field.DBType == dbBit) return &ShowBits;
     if (field.IsUnsigned && (IsInteger(field.DataType) || field.DataType == dtDecimal)) return &DropZeroFill;
     switch (field.DataType) {
