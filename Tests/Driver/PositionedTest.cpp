@@ -448,21 +448,26 @@ TEST(Changes, EndWithTheRowWhoseTimeHasPassed) {
 
 TEST(Changes, GoThroughViewsAndComeInTheTypesThatWereFetched) {
   const TClient client;
-  client.Run("CREATE OR REPLACE TABLE positioned_base (n INT UNSIGNED, name VARCHAR(3), price DECIMAL(5,2))");
-  client.Run("INSERT INTO positioned_base VALUES (4000000000, 'äö€', 1.5)");
-  client.Run("CREATE OR REPLACE VIEW positioned_view AS SELECT n AS number, name, price FROM positioned_base");
+  client.Run(
+      "CREATE OR REPLACE TABLE positioned_base (n INT UNSIGNED, name VARCHAR(3), price DECIMAL(5,2), b BIT(64))");
+  client.Run("INSERT INTO positioned_base VALUES (4000000000, 'äö€', 1.5, ~0)");
+  client.Run("CREATE OR REPLACE VIEW positioned_view AS SELECT n AS number, name, price, b FROM positioned_base");
   TCursor cursor(client, SQL_CURSOR_STATIC, 1, "SELECT * FROM positioned_view");
   char16_t name[4];
   char price[8];
+  uint64_t bits = 0;
   cursor.Check(SQLBindCol(cursor.Handle(), 1, SQL_C_DEFAULT, cursor.Id, 0, nullptr));
   cursor.Check(SQLBindCol(cursor.Handle(), 2, SQL_C_WCHAR, name, sizeof name, cursor.NameLength));
   cursor.Check(SQLBindCol(cursor.Handle(), 3, SQL_C_DEFAULT, price, sizeof price, nullptr));
+  cursor.Check(SQLBindCol(cursor.Handle(), 4, SQL_C_DEFAULT, &bits, 0, nullptr));
   cursor.Scroll(SQL_FETCH_FIRST);
   ++cursor.Id[0];
   name[0] = u'ü';
   price[0] = '2';
+  --bits;
   EXPECT_EQ(cursor.SetPos(1, SQL_UPDATE), SQL_SUCCESS);
-  EXPECT_EQ(client.Ask("SELECT * FROM positioned_base"), (TTextRows{{"4000000001", "üö€", "2.50"}}));
+  EXPECT_EQ(client.Ask("SELECT * FROM positioned_base"),
+            (TTextRows{{"4000000001", "üö€", "2.50", "18446744073709551614"}}));
 }
 
 TEST(Changes, TakeNoPartOfAKeyForAllOfItWhenTheSessionLimitsItsResults) {

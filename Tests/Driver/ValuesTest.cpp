@@ -100,6 +100,7 @@ TEST_F(Values, Numbers) {
       {"BIT(1)", "b'1'", SQL_C_BIT, 1, "\1", 1},
       {"BIT(10)", "b'1000000001'", SQL_C_CHAR, 4, "513", 3},
       {"BIT(64)", "~0", SQL_C_WCHAR, 42, Wide(u"18446744073709551615"), 40},
+      {"BIT(64)", "~0", SQL_C_DEFAULT, 8, Raw(UINT64_MAX), 8},
 
       {"DOUBLE", "2.9", SQL_C_SLONG, 4, Raw(2), 4, "01S07"},
       {"DOUBLE", "0.1", SQL_C_CHAR, 4, "0.1", 3},

@@ -110,6 +110,8 @@ TEST(Recognition, GivesManagementStudioTypesThatItHas) {
   AskAll(client.Handle(), kStudioLater);
   EXPECT_EQ(types(),
             (TTypes{SQL_SMALLINT, SQL_INTEGER, SQL_BIGINT, SQL_DECIMAL, SQL_VARCHAR, SQL_VARCHAR, SQL_LONGVARCHAR}));
+  const auto isUnsigned = Attributes(client, "SELECT a, b, c FROM t", SQL_DESC_UNSIGNED);
+  EXPECT_EQ(isUnsigned, (TTypes{SQL_FALSE, SQL_FALSE, SQL_FALSE}));
   EXPECT_EQ(client.Ask("SELECT * FROM t"), (TTextRows{{"255", "65535", "4294967295", "1.00", "2.00", "f", "g"}}));
   EXPECT_EQ(Info(client.Handle(), SQL_DBMS_NAME), "MySQL");
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "Convert/Source.h"
 #include "Handles/ODBC_Connection.h"
 #include "Values/ODBC_TypeInfo.h"
 
@@ -196,6 +197,11 @@ SQLSMALLINT ConciseTypeOf(const TMySQLFieldDesc& field, const TODBCConnection& c
   return ConvertInternalTypeToConciseType(field.DataType, field.SubDataType);
 }
 
+// Whether a rule puts an unsigned column into a wider type, which has a sign.
+bool IsHeldSigned(const TMySQLFieldDesc& field) {
+  return IsInteger(field.DataType) && field.DataType != FindTypeInfo(field.DBType)->DataType;
+}
+
 }  // namespace
 
 TIRDesc Describe(const TAppDesc& record) {
@@ -222,6 +228,7 @@ TIRDesc Describe(const TMySQLFieldDesc& field, const TODBCConnection& connection
   const SQLLEN length = LengthOf(field, connection);
   // Only the longest blobs and texts have no subtype; how many characters those hold depends on the character set.
   const TODBCTypeInfo& info = FindTypeInfo(conciseType, field.SubDataType, GetMaxColumnSize(conciseType));
+  const bool isUnsigned = field.IsUnsigned && !IsHeldSigned(field);
 
   TIRDesc answer;
   answer.ConciseType = GetConciseTypeByVer(conciseType, connection.Behavior());
@@ -230,11 +237,11 @@ TIRDesc Describe(const TMySQLFieldDesc& field, const TODBCConnection& connection
   answer.Length = length;
   answer.OctetLength = GetOctetLength(conciseType, length);
   answer.ColumnSize = GetColumnSize(conciseType, length, field.Scale);
-  answer.DisplaySize = GetDisplaySize(conciseType, length, field.Scale, field.IsUnsigned);
+  answer.DisplaySize = GetDisplaySize(conciseType, length, field.Scale, isUnsigned);
   answer.Precision = IsNumber(conciseType) ? answer.ColumnSize : 0;
   answer.Scale = GetDecimalDigits(conciseType, field.Scale).value_or(0);
   answer.NumPrecRadix = GetNumPrecRadix(conciseType);
-  answer.Unsigned = field.IsUnsigned || !IsNumber(conciseType);
+  answer.Unsigned = isUnsigned || !IsNumber(conciseType);
   answer.AutoUniqueValue = field.IsAutoIncrement;
   answer.Searchable = info.Searchable();
   answer.Updatable = field.ReadOnly ? SQL_ATTR_READONLY : SQL_ATTR_WRITE;

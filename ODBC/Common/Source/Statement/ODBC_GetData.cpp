@@ -20,7 +20,7 @@ SQLRETURN TODBCRowset::GetData(std::span<const rynx::TWireValue> values, SQLUSMA
   auto& [readType, reader] = getDataReaders_[number - 1u];
   if (readType != type) {
     const rynx::TMySQLFieldDesc& field = statement_.Fields()[number - 1u];
-    reader = TColumnReader(field, WithSignOf(field.DataType, type.CType), type.Precision, type.Scale,
+    reader = TColumnReader(field, WithSignOf(VisibleType(field), type.CType), type.Precision, type.Scale,
                            statement_.Connection().Formats());
     readType = type;
   }

@@ -85,7 +85,7 @@ void TODBCPositioned::BindColumns() {
     }
     TAppDesc buffer = *ard.Record(number);
     if (buffer.ConciseType() == SQL_C_DEFAULT) {
-      buffer.SetConciseType(ConvertInternalTypeToCType(records_.Fields()[index].DataType));
+      buffer.SetConciseType(ConvertInternalTypeToCType(VisibleType(records_.Fields()[index])));
       buffer.SetOctetLength(ard.Record(number)->OctetLength());
     }
     buffers_.AddColumn(ard, number, buffer, ParameterFor(*statement_.IRD().Record(number)),

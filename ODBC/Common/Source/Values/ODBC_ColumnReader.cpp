@@ -17,6 +17,10 @@ namespace odbc {
 using kelvorn::Store;
 using namespace rynx;
 
+TDataType VisibleType(const TMySQLFieldDesc& field) {
+  return field.DBType == dbBit ? dtUInt64 : field.DataType;
+}
+
 SQLSMALLINT WithSignOf(TDataType type, SQLSMALLINT cType) {
   const bool isUnsigned = type >= dtUInt8 && type <= dtUInt64;
   switch (cType) {
@@ -168,7 +172,7 @@ struct TColumnReaders {
 
 TColumnReader::TColumnReader(const TMySQLFieldDesc& field, SQLSMALLINT cType, SQLSMALLINT precision,
                              SQLSMALLINT scale, const TFormatSettings& formats)
-    : cType_(cType == SQL_C_DEFAULT ? ConvertInternalTypeToCType(field.DataType) : WithSignOf(dtInt64, cType)),
+    : cType_(cType == SQL_C_DEFAULT ? ConvertInternalTypeToCType(VisibleType(field)) : WithSignOf(dtInt64, cType)),
       precision_(precision),
       scale_(scale),
       formats_(&formats) {

@@ -22,6 +22,10 @@ struct TPieces {
 // The condition that a conversion's outcome is reported as.
 TSQLState StateOf(rynx::TConvertStatus status);
 
+// The type that an application sees a column's values in. The engine holds a BIT in one with a sign, which has no
+// room for the top bit of 64.
+rynx::TDataType VisibleType(const rynx::TMySQLFieldDesc& field);
+
 // Gives an integer C type that has no sign of its own that of a column's type. Only SQLGetData does so: bound buffers
 // of these types are signed.
 SQLSMALLINT WithSignOf(rynx::TDataType type, SQLSMALLINT cType);
