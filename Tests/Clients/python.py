@@ -57,9 +57,11 @@ cursor.executemany("INSERT INTO python (a, b) VALUES (?, ?)", [(i, f"text {i}") 
 found = cursor.execute("SELECT COUNT(*), MAX(b) FROM python WHERE b LIKE 'text%'").fetchone()
 assert tuple(found) == (1000, "text 999"), found
 
-# Arrays are sized by what the driver says of their parameters.
+# Arrays are sized by what the driver says of their parameters, or by what the program knows better.
 cursor.execute("CREATE OR REPLACE TABLE types (a LONGTEXT, b DECIMAL(60,30))")
 rows = [("x" * 5000, decimal.Decimal("0.000123456789012345678901234567"))] * 2
+assert "truncation" in failure(lambda: cursor.executemany("INSERT INTO types VALUES (?, ?)", rows))
+cursor.setinputsizes([(pyodbc.SQL_WVARCHAR, 5000, 0), None])
 cursor.executemany("INSERT INTO types VALUES (?, ?)", rows)
 assert [tuple(found) for found in cursor.execute("SELECT * FROM types")] == rows
 

@@ -4,6 +4,7 @@
 #include "Support/Client.h"
 
 TEST(Parameters, ArriveAsTheyAre) {
+  const std::string longText(2001, 'x');
   const struct {
     const char* column;
     SQLSMALLINT cType;
@@ -56,6 +57,8 @@ TEST(Parameters, ArriveAsTheyAre) {
        10, "2024-01-02 00:00:00.000001"},
       {"CHAR(36)", SQL_C_GUID, Raw(SQLGUID{0x01234567, 0x89AB, 0xCDEF, {1, 2, 3, 4, 5, 6, 7, 8}}), SQL_WVARCHAR, 2000,
        10, "01234567-89AB-CDEF-0102-030405060708"},
+      {"TEXT", SQL_C_CHAR, longText, SQL_WVARCHAR, 2000, 10, longText.c_str()},
+      {"TEXT", SQL_C_CHAR, longText, SQL_WVARCHAR, 1999, 10, "22001"},
       {"CHAR(36)", SQL_C_GUID, Raw(SQLGUID{}), SQL_CHAR, 36, 0, "00000000-0000-0000-0000-000000000000"},
       {"CHAR(36)", SQL_C_GUID, Raw(SQLGUID{}), SQL_CHAR, 35, 0, "22001"},
       {"DATE", SQL_C_TYPE_DATE, Raw(SQL_DATE_STRUCT{2024, 2, 29}), SQL_TYPE_DATE, 10, 0, "2024-02-29"},

@@ -184,7 +184,7 @@ TEST_F(Describe, TakesParametersOfUnknownTypeForTexts) {
     SQLSMALLINT type;
     SQLULEN size;
     SQLSMALLINT digits;
-  } expected[] = {{SQL_WVARCHAR, 0, 30}, {SQL_DECIMAL, 12, 2}, {SQL_TYPE_TIMESTAMP, 23, 3}};
+  } expected[] = {{SQL_WVARCHAR, 2000, 30}, {SQL_DECIMAL, 12, 2}, {SQL_TYPE_TIMESTAMP, 23, 3}};
   for (SQLUSMALLINT number = 1; number <= 3; ++number) {
     SQLSMALLINT type, digits, nullable;
     SQLULEN size;

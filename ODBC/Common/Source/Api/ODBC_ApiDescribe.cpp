@@ -119,10 +119,9 @@ SQLRETURN SQL_API SQLDescribeParam(SQLHSTMT handle, SQLUSMALLINT number, SQLSMAL
     // The application may have shortened the descriptor: Change brings the record back.
     TIPDesc& parameter = statement.IPD().Change(number);
     if (parameter.ConciseType() == SQL_UNKNOWN_TYPE) {
-      // The server does not tell the types of parameters. Any value can travel as a text, and its size is unknown:
-      // applications would bind one that we made up, and be held to it.
+      // The server does not tell the types of parameters. Any value can travel as a text.
       parameter.SetConciseType(SQL_WVARCHAR);
-      parameter.SetLength(0);
+      parameter.SetLength(kUnknownTextSize);
     }
     const SQLSMALLINT conciseType = parameter.ConciseType();
     Answer(type, GetConciseTypeByVer(conciseType, statement.Connection().Behavior()));

@@ -80,6 +80,10 @@ constexpr bool IsStream(SQLSMALLINT parameterType) {
   return parameterType == SQL_PARAM_INPUT_OUTPUT_STREAM || parameterType == SQL_PARAM_OUTPUT_STREAM;
 }
 
+// What SQLDescribeParam answers for a text of unknown size: programs make buffers of it. They also bind what they
+// were told, so a parameter of this size takes longer texts.
+constexpr SQLLEN kUnknownTextSize = 2000;
+
 // A record of an implementation parameter descriptor. The type is an SQL type, SQL_UNKNOWN_TYPE until it is bound.
 struct TIPDesc : TODBCDescriptor {
   TIPDesc() : TODBCDescriptor(SQL_UNKNOWN_TYPE) {}

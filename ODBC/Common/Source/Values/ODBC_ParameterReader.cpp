@@ -92,7 +92,8 @@ size_t TextSize(const void* text, TDataType type) {
 SQLLEN LimitOf(const TIPDesc& parameter) {
   if (HasScale(parameter.ConciseType())) return parameter.Precision();
   const SQLLEN length = IsTextOrBinary(parameter.ConciseType()) ? parameter.Length() : 0;
-  return length > 0 ? length : std::numeric_limits<SQLLEN>::max();  // many programs give none
+  const bool isKnown = length > 0 && length != kUnknownTextSize;  // many programs give none
+  return isKnown ? length : std::numeric_limits<SQLLEN>::max();
 }
 
 // In binary form the server would take numbers that are none, and moments that are none, for others.
