@@ -38,6 +38,19 @@ struct TWireWriter {
   void operator()(const TSQLTimeStamp& timeStamp) const { Params.AddTimeStamp(timeStamp); }
 };
 
+// Whether no marker's type has changed since it had a value. Notes those that are new.
+bool KeepTypes(std::string& known, std::string_view types) {
+  constexpr char kNull = static_cast<char>(mtNull);
+  if (known == types) return true;
+  known.resize(types.size(), kNull);
+  for (size_t i = 0; i < types.size(); i += 2) {
+    if (types[i] == kNull) continue;
+    if (known[i] != kNull && known.compare(i, 2, types, i, 2) != 0) return false;
+    known.replace(i, 2, types, i, 2);
+  }
+  return true;
+}
+
 }  // namespace
 
 void TMyBatch::SetSQL(TSQLParser parser, const TStatementText& scanned, bool isRewritten) {
@@ -113,6 +126,7 @@ void TMyBatch::Prepare(size_t sets) {
   text_ = head_;
   for (size_t i = 0; i < sets; ++i) text_.append(i > 0 ? Separator() : "").append(part_);
   prepared_ = command_.Prepare(text_);
+  types_.clear();
   preparedSets_ = sets;
   preparedSession_ = session;
 }
@@ -167,6 +181,12 @@ void TMyBatch::Send() {
   const size_t sets = std::exchange(count_, 0);
   if (prepared_) {
     Prepare(sets);
+    // MySQL goes on reading a marker's values as what they were at first: behind a number, '007' is 7.
+    if (IsForMySQL() && !KeepTypes(types_, params_.Types())) {
+      prepared_.reset();
+      Prepare(sets);
+      types_ = params_.Types();
+    }
     command_.Execute(*prepared_, params_);
   } else {
     command_.Execute(text_, /*quotesNames=*/isRewritten_);

@@ -53,6 +53,7 @@ class TMyBatch {
   size_t MostPrepared() const;
   size_t ChunkOf(size_t sets) const;
   void CheckReading();
+  bool IsForMySQL() const { return !command_.GetConnection().Version().IsMariaDB; }
   TMyLiterals LiteralsFor(std::span<const TParamValue> values);
   void AppendText(std::span<const TParamValue> values);
   std::string_view Separator() const { return shape_ == TShape::Rows ? "," : "\n;"; }
@@ -71,6 +72,7 @@ class TMyBatch {
   size_t chunk_ = 1;  // sets that go to it at a time, at most
   size_t preparedSets_ = 0;
   uint32_t preparedSession_ = 0;
+  std::string types_;  // of its markers' last values, as TMySqlParams has them
   size_t count_ = 0;
   std::string text_;     // of the sets added, where nothing is prepared
   TMySqlParams params_;  // of the sets added, where the statement is
