@@ -146,6 +146,22 @@ TEST_F(Loader, LimitsStatementsInRowsAndBytes) {
   }
 }
 
+TEST_F(Loader, LeavesImpossibleMomentsToTheServerToRefuse) {
+  const std::pair<const char*, Variant> kCases[] = {{"DATE", TODBCDate{2023, 2, 30}},
+                                                    {"DATE", TODBCDate{2023, 13, 1}},
+                                                    {"DATETIME", TSQLTimeStamp{2023, 2, 30, 1, 2, 3, 0}},
+                                                    {"TIME", TODBCTime{900, 0, 0}}};
+  for (const auto& [type, value] : kCases)
+    for (const int good : {0, 1}) {  // as text, or to the prepared statement
+      Create(std::string("(a ") + type + ")");
+      loader.RowsPerQuery = 1;
+      loader.Prepare();
+      if (good) Put(1, {TNull()});
+      Put(good + 1, {value});
+      EXPECT_EQ(ErrorOf([&] { loader.DoLoad(); }), 1292) << type << good;
+    }
+}
+
 TEST_F(Loader, TreatsDuplicatesAsAsked) {
   const auto load = [&](_TMyDuplicateKeys duplicates, const char* engine) {
     Create(std::string("(id INT PRIMARY KEY, name VARCHAR(9)) ENGINE ") + engine);

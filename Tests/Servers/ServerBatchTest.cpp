@@ -134,3 +134,12 @@ TEST(ServerBatch, FindsNoOtherRowsBehindANumber) {
   statement.Execute();
   EXPECT_EQ(client.Ask("SELECT id FROM server_batch"), (TTextRows{{"2"}, {"3"}}));
 }
+
+TEST(ServerBatch, KeepsTheFractionOfATimestampInAText) {
+  const TClient client;
+  CreateTable(client, "VARCHAR(40)");
+  TInserts inserts(client, 1);
+  inserts.Send(
+      {SQL_C_TYPE_TIMESTAMP, SQL_TYPE_TIMESTAMP, Raw(SQL_TIMESTAMP_STRUCT{2024, 2, 29, 7, 8, 9, 120000000})});
+  EXPECT_EQ(client.Ask("SELECT v FROM server_batch"), TTextRows{{"2024-02-29 07:08:09.120000"}});
+}

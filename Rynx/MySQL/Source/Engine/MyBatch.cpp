@@ -25,6 +25,7 @@ size_t SizeOf(std::span<const TParamValue> values) {
 
 struct TWireWriter {
   TMySqlParams& Params;
+  bool IsForMySQL;
 
   void operator()(std::monostate) const { Params.AddNull(); }
   void operator()(int64_t number) const { Params.AddInteger(number); }
@@ -33,9 +34,20 @@ struct TWireWriter {
   void operator()(TDecimalValue decimal) const { Params.AddDecimal(decimal.Digits); }
   void operator()(TTextValue text) const { Params.AddText(text.Text); }
   void operator()(TBytesValue bytes) const { Params.AddBytes(bytes.Bytes); }
-  void operator()(const TODBCDate& date) const { Params.AddDate(date); }
-  void operator()(const TODBCTime& time) const { Params.AddTime(time); }
-  void operator()(const TSQLTimeStamp& timeStamp) const { Params.AddTimeStamp(timeStamp); }
+  void operator()(const TODBCDate& date) const { IsValidDate(date) ? Params.AddDate(date) : AddAsText(date); }
+  void operator()(const TODBCTime& time) const {
+    const bool exists = time.Hour <= 838 && time.Minute < 60 && time.Second < 60;
+    exists ? Params.AddTime(time) : AddAsText(time);
+  }
+  // MySQL stores a binary one without its fraction in a text column.
+  void operator()(const TSQLTimeStamp& timeStamp) const {
+    IsValidTimeStamp(timeStamp) && !IsForMySQL ? Params.AddTimeStamp(timeStamp) : AddAsText(timeStamp);
+  }
+  // In binary form, what does not exist would be stored as zeros.
+  void AddAsText(const auto& moment) const {
+    char text[kDateTimeText];
+    Params.AddText({text, WriteMoment(text, moment)});
+  }
 };
 
 // Whether no marker's type has changed since it had a value. Notes those that are new.
@@ -142,7 +154,8 @@ bool TMyBatch::HasRoomFor(std::span<const TParamValue> values) const {
 void TMyBatch::Add(std::span<const TParamValue> values) {
   if (prepared_) {
     if (count_ == 0) params_.Clear();
-    for (const TParamValue& value : values) std::visit(TWireWriter{params_}, value);
+    const TWireWriter writer{params_, IsForMySQL()};
+    for (const TParamValue& value : values) std::visit(writer, value);
   } else {
     if (count_ == 0)
       text_ = head_;

@@ -4,7 +4,6 @@
 
 #include "Base/Text.h"
 #include "Data/Blobs/CompressedBlob.h"
-#include "Data/DateTimeText.h"
 #include "Engine/MyParamDesc.h"
 
 namespace rynx {
@@ -20,10 +19,9 @@ void AppendNumber(std::string& sql, T number) {
   sql.append(text, std::to_chars(text, text + sizeof text, number).ptr);
 }
 
-void AppendFraction(std::string& sql, uint32_t nanoseconds) {
-  constexpr int kMicroseconds = 6;  // more would be rounded, perhaps up to the next day
-  char text[kMicroseconds + 1];
-  if (nanoseconds >= 1000) sql.append(text, WriteFraction(text, nanoseconds, kMicroseconds));
+void AppendMoment(std::string& sql, const auto& moment) {
+  char text[kDateTimeText];
+  sql.append(1, '\'').append(text, WriteMoment(text, moment)) += '\'';
 }
 
 // Whether any backslash is followed by something else than _ or %. These two pairs stand for themselves in every
@@ -89,6 +87,12 @@ std::optional<kelvorn::TBytes> Compressed(const Variant& value) {
 
 }  // namespace
 
+char* WriteMoment(char* to, const TSQLTimeStamp& timeStamp) {
+  constexpr int kMicroseconds = 6;  // more would be rounded, perhaps up to the next day
+  to = WriteTimeStamp(to, timeStamp);
+  return timeStamp.Fractions < 1000 ? to : WriteFraction(to, timeStamp.Fractions, kMicroseconds);
+}
+
 bool TMyLiterals::NeedsEscapes(const TParamValue& value) {
   if (const auto* text = std::get_if<TTextValue>(&value)) return HasLoneBackslash(text->Text);
   const auto* bytes = std::get_if<TBytesValue>(&value);
@@ -122,20 +126,9 @@ void TMyLiterals::Append(std::string& sql, const TParamValue& value) const {
     void operator()(TBytesValue bytes) const {
       Literals.AppendString(SQL, Literals.HasIntroducers ? "_binary" : "", bytes.Bytes);
     }
-    void operator()(const TODBCDate& date) const {
-      char text[kDateTimeText];
-      SQL.append(1, '\'').append(text, WriteDate(text, date)) += '\'';
-    }
-    void operator()(const TODBCTime& time) const {
-      char text[kDateTimeText];
-      SQL.append(1, '\'').append(text, WriteTime(text, time)) += '\'';
-    }
-    void operator()(const TSQLTimeStamp& timeStamp) const {
-      char text[kDateTimeText];
-      SQL.append(1, '\'').append(text, WriteTimeStamp(text, timeStamp));
-      AppendFraction(SQL, timeStamp.Fractions);
-      SQL += '\'';
-    }
+    void operator()(const TODBCDate& date) const { AppendMoment(SQL, date); }
+    void operator()(const TODBCTime& time) const { AppendMoment(SQL, time); }
+    void operator()(const TSQLTimeStamp& timeStamp) const { AppendMoment(SQL, timeStamp); }
   };
   std::visit(TWriter{*this, sql}, value);
 }

@@ -7,7 +7,7 @@
 #include <variant>
 
 #include "Data/DataTypes.h"
-#include "Data/DateTime.h"
+#include "Data/DateTimeText.h"
 
 namespace rynx {
 
@@ -29,6 +29,16 @@ struct TDecimalValue {
 // The value of a parameter; without one it is NULL.
 using TParamValue = std::variant<std::monostate, int64_t, uint64_t, double, TDecimalValue, TTextValue, TBytesValue,
                                  TODBCDate, TODBCTime, TSQLTimeStamp>;
+
+// Write a date or time as the server reads it, and answer its end: at most kDateTimeText bytes. What does not exist
+// is left to the server, which refuses it.
+inline char* WriteMoment(char* to, const TODBCDate& date) {
+  return WriteDate(to, date);
+}
+inline char* WriteMoment(char* to, const TODBCTime& time) {
+  return WriteTime(to, time);
+}
+char* WriteMoment(char* to, const TSQLTimeStamp& timeStamp);
 
 // Writes values so that no byte in them can end their literal early, whatever the server's sql_mode is and whatever
 // character set it takes the text for. A value with a backslash becomes an expression that means the same in every
