@@ -143,3 +143,24 @@ TEST(ServerBatch, KeepsTheFractionOfATimestampInAText) {
       {SQL_C_TYPE_TIMESTAMP, SQL_TYPE_TIMESTAMP, Raw(SQL_TIMESTAMP_STRUCT{2024, 2, 29, 7, 8, 9, 120000000})});
   EXPECT_EQ(client.Ask("SELECT v FROM server_batch"), TTextRows{{"2024-02-29 07:08:09.120000"}});
 }
+
+// Which the servers take only as a plain literal.
+TEST(ServerBatch, FindsAPathWithABackslash) {
+  const TClient client;
+  client.Run("CREATE TEMPORARY TABLE server_batch (d JSON, v INT DEFAULT 0)");
+  client.Run("INSERT INTO server_batch (d) SELECT JSON_OBJECT(CONCAT('a', CHAR(92 USING utf8mb4), 'b'), 7)");
+  std::vector<std::string> values = {"JSON_VALUE(d, ?)",
+                                     "(SELECT x FROM JSON_TABLE(d, '$' COLUMNS (x INT PATH ?)) t)"};
+  if (client.Ask("SELECT VERSION()")[0][0].find("MariaDB") == std::string::npos)
+    values.insert(values.end(), {"d->?", "d->>?"});
+  char path[] = R"($."a\\b")";
+  const TStatement statement(client);
+  SQLBindParameter(statement.Handle(), 1, SQL_PARAM_INPUT, SQL_C_CHAR, SQL_VARCHAR, 9, 0, path, 0, nullptr);
+  for (const std::string& value : values) {
+    statement.Execute("SELECT " + value + " FROM server_batch");
+    EXPECT_EQ(statement.Rows(), TTextRows{{"7"}}) << value;
+    SQLCloseCursor(statement.Handle());
+    statement.Execute("UPDATE server_batch SET v = v + " + value);
+  }
+  EXPECT_EQ(client.Ask("SELECT v FROM server_batch")[0][0], std::to_string(7 * values.size()));
+}

@@ -88,6 +88,7 @@ void TMyBatch::SetSQL(TSQLParser parser, const TStatementText& scanned, bool isR
 
 void TMyBatch::Start(size_t sets, bool prepare) {
   count_ = 0;
+  hasEscapes_.reset();
   chunk_ = ChunkOf(sets);
   // A prepared statement's values cannot name their character set.
   if (isForRows_ && !command_.GetConnection().RowLiterals().TextIntroducer.empty()) prepare = false;
@@ -172,10 +173,10 @@ void TMyBatch::Add(std::string text) {
 }
 
 TMyLiterals TMyBatch::LiteralsFor(std::span<const TParamValue> values) {
-  const bool wantsEscapes = shape_ == TShape::Single && isOneStatement_ &&
-                            std::ranges::any_of(values, TMyLiterals::NeedsEscapes) && MayRefuseExpressions(parser_);
+  if (!hasEscapes_ && isOneStatement_ && std::ranges::any_of(values, TMyLiterals::NeedsEscapes))
+    hasEscapes_ = MayRefuseExpressions(parser_, TakesMany()) && command_.AskEscapeRules().InApostrophes;
   TMyLiterals literals = isForRows_ ? command_.GetConnection().RowLiterals() : command_.Literals();
-  literals.HasEscapes = wantsEscapes && command_.AskEscapeRules().InApostrophes;
+  literals.HasEscapes = hasEscapes_.value_or(false);
   return literals;
 }
 

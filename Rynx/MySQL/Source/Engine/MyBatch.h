@@ -63,6 +63,7 @@ class TMyBatch {
   TSQLParser parser_{{}};  // as the markers were found
   bool isOneStatement_ = true;
   bool isRewritten_ = false;
+  std::optional<bool> hasEscapes_;  // of the literals in this execution, once one needs to know
   TShape shape_ = TShape::Single;
   std::string_view head_;  // what precedes the part that is repeated for each set
   std::string_view part_;

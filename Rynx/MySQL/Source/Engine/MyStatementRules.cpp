@@ -61,11 +61,15 @@ bool IsPlainSelect(TSQLParser parser) {
   return true;
 }
 
-bool MayRefuseExpressions(TSQLParser parser) {
-  while (parser.GetNext())
-    if (IsAmong(parser.Token(), {"ALTER", "CHANGE", "CREATE", "DUMPFILE", "GRANT", "LOAD", "OUTFILE", "PASSWORD",
-                                 "PREPARE", "SEPARATOR", "SHOW", "SIGNAL", "XA"}))
+bool MayRefuseExpressions(TSQLParser parser, bool isChange) {
+  while (parser.GetNext()) {
+    const TSQLToken& token = parser.Token();
+    const bool isArrow = token.Is(">") && parser.Text().substr(0, token.Position).ends_with('-');
+    if (isArrow || IsAmong(token, {"JSON_TABLE", "JSON_VALUE"})) return true;
+    if (!isChange && IsAmong(token, {"ALTER", "CHANGE", "CREATE", "DUMPFILE", "GRANT", "LOAD", "OUTFILE", "PASSWORD",
+                                     "PREPARE", "SEPARATOR", "SHOW", "SIGNAL", "XA"}))
       return true;
+  }
   return false;
 }
 

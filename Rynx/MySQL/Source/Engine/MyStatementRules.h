@@ -11,8 +11,9 @@ namespace rynx {
 // function but the server's well-known ones may be a stored one that writes.
 bool IsPlainSelect(TSQLParser parser);
 
-// Whether it has a clause that takes a text in quotes but no expression, such as IDENTIFIED BY or SHOW ... LIKE.
-bool MayRefuseExpressions(TSQLParser parser);
+// Whether it has a clause that takes a text in quotes but no expression, such as IDENTIFIED BY or SHOW ... LIKE. In
+// one that changes rows, only a path into a JSON document counts: the other words are more likely names there.
+bool MayRefuseExpressions(TSQLParser parser, bool isChange);
 
 // Whether a backquote stands behind a byte above 127. In some character sets the two can be one character, and where
 // an application has chosen such a set for the session, a name would not end there.
