@@ -147,7 +147,7 @@ TEST(ParameterArrays, StopAtAnErrorAndTellHowFarTheyCame) {
   } cases[] = {
       {"INSERT INTO a VALUES (?, ?)", 6.5, 7, "3 3 0 6 0", "1=one 5=a 6=b 7=c "},
       {"INSERT INTO a VALUES (?, ?)", 6, 1e10, "22003 0 7 7 5", "1=one "},
-      {"INSERT INTO a VALUES (?, ?)", 1, 7, "HY000 0 5 5 5", "1=one "},
+      {"INSERT INTO a VALUES (?, ?)", 1, 7, "HY000 0 1 1 1", "1=one "},
       {"INSERT INTO a SELECT ?, ?", 1, 7, "HY000 1 0 5 7", "1=one 5=a "},
       {"INSERT INTO a SELECT ?, ?", 6, 1e10, "22003 2 0 0 5", "1=one 5=a 6=b "},
       {"CALL show_and_add(?, ?)", 1, 7, "HY000 1 0 5 7", "1=one 5=a "},
@@ -167,6 +167,24 @@ TEST(ParameterArrays, StopAtAnErrorAndTellHowFarTheyCame) {
       EXPECT_EQ(TSets(statement, {5, c.second, c.third}, {"a", "b", "c"}).Run(c.sql, prepared), c.result);
       EXPECT_EQ(Joined(client.Ask("SELECT * FROM a ORDER BY a")), c.table);
     }
+}
+
+// Such a table keeps what came before a failure, and strict modes hold only for the first row.
+TEST(ParameterArrays, HideNothingOfATableWithoutTransactions) {
+  TClient client;
+  const TStatement statement(client);
+  for (const bool isManual : {false, true}) {
+    client.SetAutoCommit(!isManual);
+    client.Run("CREATE OR REPLACE TABLE a (a INT PRIMARY KEY, b VARCHAR(3)) ENGINE MyISAM");
+    client.Commit();
+    EXPECT_EQ(TSets(statement, {1, 2, 1}, {"a", "b", "c"}).Run("INSERT INTO a VALUES (?, ?)", true), "HY000 0 1 1 1");
+    client.Commit();
+    const TSets sets(statement, {3, 4}, {"a", "too long"});
+    EXPECT_EQ(statement.Execute("INSERT INTO a VALUES (?, ?)"), SQL_SUCCESS_WITH_INFO);
+    EXPECT_EQ(statement.State(), "01000");
+    EXPECT_EQ(Joined(client.Ask("SELECT * FROM a ORDER BY a")), "1=a 2=b 3=a 4=too ");
+    client.Commit();
+  }
 }
 
 // The failure of a transaction's first statement takes the transaction back.

@@ -109,23 +109,28 @@ SQLRETURN TODBCExecution::RunSets() {
 
 // Sends the sets from firstSet_ up to set_.
 void TODBCExecution::SendBatch() {
+  const bool isMerged = batch_.IsMerged();
   if (batch_.Count() > 0) try {
       batch_.Send();
       statement_.RowCount += command_.RowsAffected();
+      // In a table without transactions, strict modes refuse bad values only in the first row.
+      if (isMerged && command_.Warnings() > 0)
+        statement_.Diagnostics().Add(ss01000, "The server has warnings about these rows, see SHOW WARNINGS");
       // The application sees the results of the last set. Behind those of the others there may be an error.
       while (command_.HasResult() && !StandsAtOutputs() && HasMoreSets()) command_.NextResult();
     } catch (...) {
       SQLULEN failed = firstSet_;
       for (size_t done = batch_.CountDone(); done > 0; ++failed) done -= !IsIgnored(failed);
-      FailSetsFrom(failed);
+      // Such a table also keeps the rows in front of the one that has failed.
+      FailSetsFrom(failed, isMerged ? SQL_PARAM_DIAG_UNAVAILABLE : SQL_PARAM_ERROR);
       throw;
     }
   firstSet_ = set_;
   ReportProcessed(set_);
 }
 
-void TODBCExecution::FailSetsFrom(SQLULEN first) {
-  MarkSets(first, set_, SQL_PARAM_ERROR);
+void TODBCExecution::FailSetsFrom(SQLULEN first, SQLUSMALLINT status) {
+  MarkSets(first, set_, status);
   ReportProcessed(first);
 }
 

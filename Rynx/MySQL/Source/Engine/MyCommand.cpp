@@ -65,6 +65,7 @@ bool TMySQLCommand::NextResult() {
 void TMySQLCommand::Take(std::unique_ptr<TMySqlAnswer> answer) {
   rowsAffected_ = static_cast<int64_t>(answer->AffectedRows());
   insertId_ = answer->InsertId();
+  warnings_ = answer->Warnings();
   while (answer->Fields().empty()) {
     ++resultsDone_;
     if (!Advance(*answer)) return;

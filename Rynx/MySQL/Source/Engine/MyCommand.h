@@ -54,6 +54,8 @@ class TMySQLCommand {
   int64_t RowsAffected() const { return rowsAffected_; }
   // The number that the first statement has given an AUTO_INCREMENT column; 0: none.
   uint64_t InsertId() const { return insertId_; }
+  // Of the result that was passed last, or where this stands.
+  uint16_t Warnings() const { return warnings_; }
   // How many results without columns the last execution has passed, also when it failed then.
   size_t ResultsDone() const { return resultsDone_; }
 
@@ -132,6 +134,7 @@ class TMySQLCommand {
   TMySQLConnection& connection_;
   int64_t rowsAffected_ = 0;
   uint64_t insertId_ = 0;
+  uint16_t warnings_ = 0;
   size_t resultsDone_ = 0;
   size_t paramsProcessed_ = 0;
   int timeout_ = 0;

@@ -114,8 +114,8 @@ class TMySQLConnection {
   // until the rollback. The time-out is in seconds, 0 for none; when it passes, the outcome is unknown.
   void Commit(int timeout = 0);
   void Rollback(int timeout = 0);
-  // After the failure of a statement that began a transaction. False, and nothing is undone, when another thread has
-  // worked in that transaction since.
+  // After the failure of a statement that began a transaction. False when not all is undone: another thread has
+  // worked in that transaction since, or a table without transactions has changed.
   bool RollbackImplicitTransaction(int timeout);
   TMySQLTransaction& GetInternalTransaction() { return transaction_; }
 

@@ -65,10 +65,10 @@ bool TMySQLConnection::RollbackImplicitTransaction(int timeout) {
   if (!turn || link_->SoleWorker != std::this_thread::get_id()) return false;
   try {
     RollbackNow(timeout);
+    return !IsConnected() || link_->LastWarningCount == 0;  // the server warns of what it could not take back
   } catch (const EMySqlException&) {
     return false;  // the statement's own failure is the one to tell
   }
-  return true;
 }
 
 void TMySQLConnection::RollbackNow(int timeout) {
@@ -80,7 +80,9 @@ void TMySQLConnection::RollbackNow(int timeout) {
 // Sent whatever we believe of the transaction.
 void TMySQLConnection::EndTransaction(std::string_view sql, int timeout) {
   try {
-    link_->Run(sql, timeout);
+    const auto answer = link_->Send(sql, timeout);
+    answer->Close();
+    link_->NoteResult(*answer);
   } catch (const EMySqlException& error) {
     if (!error.IsTimeout()) throw;
     throw EMySqlException::Timeout(
