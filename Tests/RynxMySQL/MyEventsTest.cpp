@@ -3,6 +3,8 @@
 
 #include "Async/Events.h"
 #include "Engine.h"
+#include "Engine/MyLoader.h"
+#include "SQL/ParamList.h"
 
 using namespace rynx;
 
@@ -94,6 +96,35 @@ TEST_F(MyEvents, AStatementMayBeRepeatedInANewSession) {
   }
   Command.Execute();
   EXPECT_EQ(Sql("SELECT a FROM t"), "1");
+}
+
+TEST_F(MyEvents, NothingIsRepeatedOfWhichAPartIsDone) {
+  AlwaysReconnect();
+  EXPECT_EQ(ErrorOf([&] { Command.Execute("INSERT INTO t VALUES (1); INSERT INTO t VALUES (1)"); }), 1062);
+  // Sent one by one, as statements in one text, and as more rows than an INSERT takes.
+  for (const auto& [sql, sets] : {std::pair("INSERT INTO t SELECT :a", 2),
+                                  {"UPDATE t SET a = :a WHERE a <> 3", 2},
+                                  {"INSERT INTO t VALUES (:a)", 70'000}}) {
+    Sql("TRUNCATE t; INSERT INTO t VALUES (1), (3)");
+    std::vector<Variant> values;
+    while (static_cast<int>(values.size()) < sets) values.emplace_back(static_cast<int>(values.size()) + 10);
+    values.back() = 3;
+    Command.SetSQL(sql);
+    Command.Params()[0].SetValue(values);
+    EXPECT_EQ(ErrorOf([&] { Command.ExecuteBatch(values.size(), 0); }), 1062) << sql;
+  }
+}
+
+TEST_F(MyEvents, ALoaderThatHasDroppedItsRowsIsNotRepeated) {
+  TZnLoader loader(Connection);
+  loader.TableName = "t";
+  loader.CreateColumns();
+  loader.Prepare();
+  loader.PutColumnData(0, 1, 1);
+  AlwaysReconnect();
+  Kill();
+  EXPECT_THROW(loader.DoLoad(), EMyError);
+  EXPECT_TRUE(Connection.Reconnected());
 }
 
 TEST_F(MyEvents, ATransactionIsNeitherRepeatedNorCommittedInANewSession) {

@@ -118,6 +118,9 @@ class TMySQLCommand {
     } catch (const EMySqlException& error) {
       if (error.IsServerError()) ReportWarnings(answer);
       throw;
+    } catch (const EFailOver& failOver) {
+      if (resultsDone_ == 0) throw;
+      throw failOver.Error;
     }
   }
   void Start();

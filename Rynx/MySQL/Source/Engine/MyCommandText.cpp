@@ -210,12 +210,17 @@ void TMySQLCommand::ExecuteSets(size_t iters, size_t offset, bool isBatch) {
   literals.BooleanAsBit &= !text.Batch.IsPrepared();
 
   const bool countsRows = isBatch && text.Scanned.HasReturning && IsValidBatchSQL();
-  for (size_t set = offset; set < offset + iters; ++set) {
-    const std::span<const TParamValue> values = sets.Read(set, literals);
-    if (!text.Batch.HasRoomFor(values)) SendSets(rowsAffected, countsRows);
-    text.Batch.Add(values);
+  try {
+    for (size_t set = offset; set < offset + iters; ++set) {
+      const std::span<const TParamValue> values = sets.Read(set, literals);
+      if (!text.Batch.HasRoomFor(values)) SendSets(rowsAffected, countsRows);
+      text.Batch.Add(values);
+    }
+    SendSets(rowsAffected, countsRows);
+  } catch (const EFailOver& failOver) {
+    if (paramsProcessed_ == 0) throw;
+    throw failOver.Error;
   }
-  SendSets(rowsAffected, countsRows);
   Options.CanReadParams = IsSelectParams();
 }
 

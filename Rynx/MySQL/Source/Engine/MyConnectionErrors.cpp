@@ -77,7 +77,7 @@ bool TMySQLConnection::DoError(const EMyError& error) {
     }
     if (attempt == 0) mayRepeat = GiveUpSession(error);
     if (!TryReconnect()) continue;
-    if (decision.Reexecute && mayRepeat) throw EFailOver(decision.ConnLostCause);
+    if (decision.Reexecute && mayRepeat) throw EFailOver(decision.ConnLostCause, error);
     return decision.Fail;
   }
 }

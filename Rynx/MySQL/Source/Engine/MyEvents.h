@@ -26,16 +26,17 @@ using enum TConnLostCause;
 
 // The connection is open again, and the handler wants the caller to repeat what has failed.
 struct EFailOver : kelvorn::Exception {
-  explicit EFailOver(TConnLostCause cause) : ConnLostCause(cause) {}
+  EFailOver(TConnLostCause cause, const EMyError& error) : ConnLostCause(cause), Error(error) {}
 
   TConnLostCause ConnLostCause;
+  EMyError Error;  // for one who has done a part of it, and throws this instead
 };
 
 struct TErrorDecision {
   bool Fail = true;        // false: kelvorn::EAbort is thrown in place of the error
   bool Reconnect = false;  // on from the second attempt; the handler gives up by clearing it
   // EFailOver is thrown after the reconnect. Never when a transaction went with the old session, or when it is not
-  // known which database that was in.
+  // known which database that was in; nor when the repetition would do a part twice, or lack rows of a load.
   bool Reexecute = false;
   TConnLostCause ConnLostCause = clUnknown;
 };

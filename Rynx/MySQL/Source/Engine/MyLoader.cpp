@@ -177,6 +177,8 @@ void TMySQLLoader::FlushBuffer() {
     connection_.StartTransaction();
     command_.Begin(connection_.Timeout());
     batch_.Send();
+  } catch (const EFailOver& failOver) {
+    throw failOver.Error;  // a repetition would lack the rows that were dropped
   } catch (...) {
     UnlockAfterFailure();
     throw;
