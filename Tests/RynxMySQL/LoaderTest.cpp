@@ -146,6 +146,16 @@ TEST_F(Loader, LimitsStatementsInRowsAndBytes) {
   }
 }
 
+TEST_F(Loader, LetsALongRowSetNoLimitForTheOthers) {
+  Create("(note LONGTEXT)");
+  const int before = Count("insert");
+  loader.Prepare();
+  for (int row = 1; row <= 5000; ++row) Put(row, {std::string(row == 1 ? 400'000 : 10, 'x')});
+  loader.DoLoad();
+  EXPECT_EQ(Count("insert") - before, 3);  // one finds out
+  EXPECT_EQ(Sql("SELECT COUNT(*) FROM t"), "5000");
+}
+
 TEST_F(Loader, LeavesImpossibleMomentsToTheServerToRefuse) {
   const std::pair<const char*, Variant> kCases[] = {{"DATE", TODBCDate{2023, 2, 30}},
                                                     {"DATE", TODBCDate{2023, 13, 1}},

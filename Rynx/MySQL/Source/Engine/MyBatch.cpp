@@ -149,7 +149,7 @@ bool TMyBatch::HasRoomFor(std::span<const TParamValue> values) const {
   if (shape_ == TShape::Single) return false;
   if (shape_ == TShape::Statements && !command_.GetConnection().IsServer41()) return false;
   if (prepared_ && count_ >= chunk_) return false;
-  return (prepared_ ? params_.Values().size() : text_.size()) + part_.size() + SizeOf(values) <= kMostBytes;
+  return Size() + part_.size() + SizeOf(values) <= kMostBytes;
 }
 
 void TMyBatch::Add(std::span<const TParamValue> values) {

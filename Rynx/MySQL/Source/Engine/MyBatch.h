@@ -37,6 +37,8 @@ class TMyBatch {
   // A text that has its values already, for statements that take one set at a time.
   void Add(std::string text);
   size_t Count() const { return count_; }
+  // The bytes that they take so far.
+  size_t Size() const { return prepared_ ? params_.Values().size() + params_.Types().size() : text_.size(); }
   // Whether several go as rows of one INSERT, and so have one outcome.
   bool IsMerged() const { return shape_ == TShape::Rows && count_ > 1; }
   // What Send would run, where nothing is prepared; and giving it up, for one who has run it in another way.

@@ -154,10 +154,14 @@ void TMySQLLoader::AppendRow() {
   else
     rowStart_ = row_;
   if (!IsStatementFull()) return;
-  const size_t rows = batch_.Count();
+  const size_t rows = batch_.Count(), bytes = batch_.Size();
   FlushBuffer();
-  // The statements that follow get as many rows as the first, so that the server reads their text only once.
-  if (std::exchange(statementRows_, rows) == 0) batch_.Start(rows, true);
+  // The statements that follow get as many rows as the first, so that the server reads their text only once; and more
+  // once it turns out that a long row had filled that one.
+  const bool takesMore = RowsPerQuery <= 0 && bytes < kStatementBytes / 4;
+  if (statementRows_ > 0 && !takesMore) return;
+  statementRows_ = takesMore ? rows * kStatementBytes / bytes : rows;
+  batch_.Start(statementRows_, true);
 }
 
 bool TMySQLLoader::IsStatementFull() const {
