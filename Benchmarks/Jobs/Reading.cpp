@@ -1,6 +1,7 @@
 // Results that are read once, from the first row to the last.
 #include <algorithm>
-#include <cstdio>
+#include <bit>
+#include <charconv>
 
 #include "Million.h"
 
@@ -16,7 +17,33 @@ struct TRow {
   SQL_TIMESTAMP_STRUCT Moment;
 };
 
-// Texts from the server, as the driver gets them, into the same types.
+// Every column, so that no side can leave one out. A moment may have the type of either side.
+template <class TMoment>
+void AddRow(SQLINTEGER i, SQLBIGINT big, double d, double dec, const char* name, size_t length,
+            const TMoment& moment) {
+  checksum += static_cast<uint64_t>(i) + static_cast<uint64_t>(big) + std::bit_cast<uint64_t>(d) +
+              std::bit_cast<uint64_t>(dec) + length + static_cast<uint8_t>(name[length - 1]) +
+              static_cast<uint64_t>(moment.year) + moment.month + moment.day + moment.hour + moment.minute +
+              moment.second;
+}
+
+template <class T>
+T Parse(const char* text, unsigned long length) {
+  T value = {};
+  std::from_chars(text, text + length, value);
+  return value;
+}
+
+// "2024-01-31 12:30:59"
+SQL_TIMESTAMP_STRUCT ParseMoment(const char* text) {
+  const auto digits = [text](int at) {
+    return static_cast<SQLUSMALLINT>((text[at] - '0') * 10 + text[at + 1] - '0');
+  };
+  const auto year = static_cast<SQLSMALLINT>(digits(0) * 100 + digits(2));
+  return {year, digits(5), digits(8), digits(11), digits(14), digits(17), 0};
+}
+
+// Texts from the server, as the driver gets them, into the same types; in the fastest way that the language has.
 void RowsLibrary() {
   TLibrary library;
   library.Check(mysql_real_query(library.Connection(), kMillionRows, sizeof kMillionRows - 1));
@@ -24,14 +51,13 @@ void RowsLibrary() {
   TRow row;
   while (const MYSQL_ROW values = mysql_fetch_row(result)) {
     const unsigned long* lengths = mysql_fetch_lengths(result);
-    row.I = static_cast<SQLINTEGER>(std::strtol(values[0], nullptr, 10));
-    row.Big = std::strtoll(values[1], nullptr, 10);
-    row.D = std::strtod(values[2], nullptr);
-    row.Dec = std::strtod(values[3], nullptr);
+    row.I = Parse<SQLINTEGER>(values[0], lengths[0]);
+    row.Big = Parse<SQLBIGINT>(values[1], lengths[1]);
+    row.D = Parse<double>(values[2], lengths[2]);
+    row.Dec = Parse<double>(values[3], lengths[3]);
     std::memcpy(row.Name, values[4], lengths[4] + 1);
-    std::sscanf(values[5], "%hd-%hu-%hu %hu:%hu:%hu", &row.Moment.year, &row.Moment.month, &row.Moment.day,
-                &row.Moment.hour, &row.Moment.minute, &row.Moment.second);
-    checksum += static_cast<uint64_t>(row.I) + lengths[4];
+    row.Moment = ParseMoment(values[5]);
+    AddRow(row.I, row.Big, row.D, row.Dec, row.Name, lengths[4], row.Moment);
   }
   mysql_free_result(result);
 }
@@ -45,7 +71,8 @@ void BinaryRowsLibrary() {
   library.Check(mysql_stmt_execute(statement));
   TRow row;
   MYSQL_TIME moment;
-  unsigned long length = 0;
+  char dec[15];  // which the library would turn into a double in a slower way
+  unsigned long decLength = 0, length = 0;
   MYSQL_BIND binds[6] = {};
   const auto bind = [&binds](int column, enum_field_types type, void* buffer, unsigned long size) {
     binds[column].buffer_type = type;
@@ -55,12 +82,16 @@ void BinaryRowsLibrary() {
   bind(0, MYSQL_TYPE_LONG, &row.I, sizeof row.I);
   bind(1, MYSQL_TYPE_LONGLONG, &row.Big, sizeof row.Big);
   bind(2, MYSQL_TYPE_DOUBLE, &row.D, sizeof row.D);
-  bind(3, MYSQL_TYPE_DOUBLE, &row.Dec, sizeof row.Dec);
+  bind(3, MYSQL_TYPE_STRING, dec, sizeof dec);
   bind(4, MYSQL_TYPE_STRING, row.Name, sizeof row.Name);
   bind(5, MYSQL_TYPE_DATETIME, &moment, sizeof moment);
+  binds[3].length = &decLength;
   binds[4].length = &length;
   library.Check(mysql_stmt_bind_result(statement, binds));
-  while (mysql_stmt_fetch(statement) == 0) checksum += static_cast<uint64_t>(row.I) + length;
+  while (mysql_stmt_fetch(statement) == 0) {
+    row.Dec = Parse<double>(dec, decLength);
+    AddRow(row.I, row.Big, row.D, row.Dec, row.Name, length, moment);
+  }
   mysql_stmt_close(statement);
 }
 
@@ -88,7 +119,9 @@ void RowsDriver(SQLULEN blockSize) {
   bind(6, SQL_C_TYPE_TIMESTAMP, moment.data(), 0);
   driver.Execute(kMillionRows);
   while (driver.Check(SQLFetch(driver.Statement)) != SQL_NO_DATA)
-    for (SQLULEN row = 0; row < fetched; ++row) checksum += static_cast<uint64_t>(i[row] + lengths[4][row]);
+    for (SQLULEN row = 0; row < fetched; ++row)
+      AddRow(i[row], big[row], d[row], dec[row], &name[row * sizeof TRow::Name], static_cast<size_t>(lengths[4][row]),
+             moment[row]);
 }
 
 // As programs do that learn the columns only from the result.
@@ -107,7 +140,7 @@ void GetDataDriver() {
     get(4, SQL_C_DOUBLE, &row.Dec, 0);
     get(6, SQL_C_TYPE_TIMESTAMP, &row.Moment, 0);
     get(5, SQL_C_CHAR, row.Name, sizeof row.Name);
-    checksum += static_cast<uint64_t>(row.I + length);
+    AddRow(row.I, row.Big, row.D, row.Dec, row.Name, static_cast<size_t>(length), row.Moment);
   }
 }
 
