@@ -197,6 +197,22 @@ TEST(ParameterArrays, FailAsAWholeWhenTheyBeginATransaction) {
   EXPECT_EQ(client.Ask("SELECT COUNT(*) FROM a")[0][0], "0");
 }
 
+TEST(ParameterArrays, FailAsAWholeWhenAnErrorEndsTheTransaction) {
+  const TClient other;
+  other.Run("CREATE OR REPLACE TABLE a (a INT PRIMARY KEY, b VARCHAR(10)) SELECT seq a, 'old' b FROM seq_1_to_3");
+  TClient client;
+  client.Run("SET innodb_snapshot_isolation = ON");
+  client.SetAutoCommit(false);
+  client.Run("SET SESSION TRANSACTION ISOLATION LEVEL REPEATABLE READ");
+  client.Ask("SELECT * FROM a");
+  other.Run("UPDATE a SET b = 'theirs' WHERE a = 2");
+  const TStatement statement(client);
+  EXPECT_EQ(TSets(statement, {1, 2, 3}, {"x", "y", "z"})
+                .Run("UPDATE a, (SELECT ? wanted, ? new) p SET b = new WHERE a = wanted", false),
+            "HY000 0 5 5 5");
+  EXPECT_EQ(Joined(client.Ask("SELECT * FROM a")), "1=old 2=theirs 3=old ");
+}
+
 TEST(ParameterArrays, PassOverWhatTheApplicationIgnores) {
   const TClient client;
   const TStatement statement(client);

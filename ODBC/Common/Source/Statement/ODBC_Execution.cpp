@@ -110,6 +110,7 @@ SQLRETURN TODBCExecution::RunSets() {
 // Sends the sets from firstSet_ up to set_.
 void TODBCExecution::SendBatch() {
   const bool isMerged = batch_.IsMerged();
+  const auto transaction = SetCount() > 1 ? statement_.Connection().Engine.Transaction() : nullptr;
   if (batch_.Count() > 0) try {
       batch_.Send();
       statement_.RowCount += command_.RowsAffected();
@@ -119,6 +120,10 @@ void TODBCExecution::SendBatch() {
       // The application sees the results of the last set. Behind those of the others there may be an error.
       while (command_.HasResult() && !StandsAtOutputs() && HasMoreSets()) command_.NextResult();
     } catch (...) {
+      if (transaction && transaction->IsUndone()) {
+        FailSetsFrom(0);
+        throw;
+      }
       SQLULEN failed = firstSet_;
       for (size_t done = batch_.CountDone(); done > 0; ++failed) done -= !IsIgnored(failed);
       // Such a table also keeps the rows in front of the one that has failed.
