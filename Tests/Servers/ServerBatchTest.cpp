@@ -22,6 +22,7 @@ const std::vector<TValue>& Values() {
       {SQL_C_CHAR, SQL_DECIMAL, "7.50"},
       {SQL_C_CHAR, SQL_DECIMAL, "-12345678901234567890.125"},
       {SQL_C_CHAR, SQL_VARCHAR, "007"},
+      {SQL_C_CHAR, SQL_VARCHAR, "99999999999999999999"},
       {SQL_C_CHAR, SQL_VARCHAR, "é"},
       {SQL_C_CHAR, SQL_VARCHAR, "2024-02-29"},
       {SQL_C_BINARY, SQL_VARBINARY, "7"},
@@ -106,7 +107,7 @@ TEST(ServerBatch, TakesEachValueAsIfItWereTheFirst) {
 
 TEST(ServerBatch, PreparesOnceForValuesOfOneType) {
   const TClient client;
-  CreateTable(client, "VARCHAR(40)");
+  CreateTable(client, "VARBINARY(40)");
   const auto count = [&] {
     const TTextRows counts = client.Ask("SHOW SESSION STATUS LIKE 'Com_stmt_%prepare'");
     return std::stoi(counts[0][1]) - std::stoi(counts[1][1]);  // without those that are the server's own wish

@@ -201,7 +201,9 @@ void TMyBatch::Send() {
       Prepare(sets);
       types_ = params_.Types();
     }
+    preparedSets_ = 0;  // after a failure MySQL may also read them otherwise: then it is prepared anew
     command_.Execute(*prepared_, params_);
+    preparedSets_ = sets;
   } else {
     command_.Execute(text_, /*quotesNames=*/isRewritten_);
   }
