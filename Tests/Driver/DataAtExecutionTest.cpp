@@ -51,6 +51,24 @@ TEST_F(DataAtExecution, ArrivesWholeHoweverItIsCut) {
   EXPECT_EQ(Client.Ask("SELECT * FROM d"), (TTextRows{{text, "42"}, {text, "42"}}));
 }
 
+// Programs that have one variable for lengths write that of each piece over the mark that announced the value.
+TEST_F(DataAtExecution, MayReuseTheVariableThatAnnouncedIt) {
+  SQLLEN length = SQL_DATA_AT_EXEC;
+  char piece[4];
+  Bind(1, SQL_C_CHAR, SQL_LONGVARCHAR, piece, &length);
+  Bind(2, SQL_C_CHAR, SQL_INTEGER, piece, &length);
+  ASSERT_EQ(Statement.Execute("INSERT INTO d VALUES (?, ?)"), SQL_NEED_DATA);
+  for (const std::vector<std::string>& pieces : {std::vector<std::string>{"abc", "de"}, {"4", "2"}}) {
+    ASSERT_NE(Next(), 0);
+    for (const std::string& text : pieces) {
+      length = static_cast<SQLLEN>(text.copy(piece, sizeof piece));
+      Statement.Check(SQLPutData(Statement.Handle(), piece, length));
+    }
+  }
+  EXPECT_EQ(Next(), 0);
+  EXPECT_EQ(Client.Ask("SELECT * FROM d"), (TTextRows{{"abcde", "42"}}));
+}
+
 TEST_F(DataAtExecution, MayBeLargeEmptyOrNull) {
   SQLLEN atExecution = SQL_DATA_AT_EXEC;
   SQLLEN numberLength = 0;

@@ -60,19 +60,24 @@ SQLLEN TODBCParameters::LengthOf(const TBinding& binding, SQLULEN set) const {
   return binding.IsInput ? binding.Buffer.SuppliedLength(set, offset_, binding.IsColumn) : SQL_NULL_DATA;
 }
 
+bool TODBCParameters::IsAwaited(size_t index, SQLULEN set) const {
+  return asked_ > 0 ? put_[index].IsAwaited : IsAtExecution(LengthOf(bindings_[index], set));
+}
+
 size_t TODBCParameters::NextAwaited(SQLULEN set) const {
   size_t index = asked_;
-  while (index < values_.size() && !IsAtExecution(LengthOf(bindings_[index], set))) ++index;
+  while (index < values_.size() && !IsAwaited(index, set)) ++index;
   return index;
 }
 
 std::optional<SQLPOINTER> TODBCParameters::Ask(SQLULEN set) {
+  if (asked_ == 0)
+    for (size_t index = 0; index < put_.size(); ++index) put_[index] = {.IsAwaited = IsAwaited(index, set)};
   const size_t index = NextAwaited(set);
   if (index == values_.size()) {
     asked_ = index;
     return std::nullopt;
   }
-  put_[index] = {};
   asked_ = index + 1;
   return bindings_[index].Buffer.DataOf(set, offset_);
 }
@@ -121,7 +126,7 @@ TSQLState TODBCParameters::ReadValue(size_t index, SQLULEN set) {
   rynx::TParamValue& value = values_[index];
   value = {};
   TBinding& binding = bindings_[index];
-  const SQLLEN length = LengthOf(binding, set);
+  const SQLLEN length = put_[index].IsAwaited ? SQL_DATA_AT_EXEC : LengthOf(binding, set);
   if (length == SQL_NULL_DATA || (length == SQL_COLUMN_IGNORE && binding.IsColumn)) return ssSuccess;
   try {
     if (IsAtExecution(length)) {

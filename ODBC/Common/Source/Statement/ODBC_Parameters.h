@@ -50,10 +50,13 @@ class TODBCParameters {
   };
   // A value that arrives in pieces.
   struct TPutValue {
-    std::optional<std::string> Data;  // none: NULL
+    // Noted when the first value of the set is asked for: the application may use the variables that said so again.
+    bool IsAwaited = false;
+    std::optional<std::string> Data = {};  // none: NULL
     bool IsPut = false;
   };
 
+  bool IsAwaited(size_t index, SQLULEN set) const;
   size_t NextAwaited(SQLULEN set) const;
   SQLLEN LengthOf(const TBinding& binding, SQLULEN set) const;
 
