@@ -177,14 +177,15 @@ TEST_P(Positioned, WorksByBookmarks) {
 TEST_P(Positioned, SendsNothingBeforeAllValuesArePut) {
   cursor.Scroll(SQL_FETCH_FIRST);
   cursor.Put(1, 1, "bound");
-  cursor.NameLength[1] = SQL_DATA_AT_EXEC;
   cursor.NameLength[2] = SQL_LEN_DATA_AT_EXEC(4);
   SQLPOINTER token = nullptr;
   const auto put = [&](std::string piece) { cursor.Check(SQLPutData(cursor.Handle(), piece.data(), SQL_NTS)); };
   for (const bool isCancelled : {true, false}) {
+    cursor.NameLength[1] = SQL_DATA_AT_EXEC;
     ASSERT_EQ(cursor.SetPos(0, SQL_UPDATE), SQL_NEED_DATA);
     ASSERT_EQ(SQLParamData(cursor.Handle(), &token), SQL_NEED_DATA);
     EXPECT_EQ(token, cursor.Name[1]);
+    cursor.NameLength[1] = 2;  // now that of a piece, and that of the old value
     put("tw");
     put("o");
     ASSERT_EQ(SQLParamData(cursor.Handle(), &token), SQL_NEED_DATA);

@@ -231,7 +231,8 @@ bool TODBCPositioned::PutRowData(SQLULEN row, rynx::TRowValues old) {
     const TSQLState state = buffers_.ReadValue(i, row);
     const rynx::TParamValue& value = buffers_.Values()[i];
     // Not every buffer can hold all of a column's value. What the application has left there must not replace it.
-    if (!old.empty() && (state != ssSuccess || !IsWhole(records_.Fields()[column], value, old[column])) &&
+    if (!old.empty() && !buffers_.IsPut(i) &&
+        (state != ssSuccess || !IsWhole(records_.Fields()[column], value, old[column])) &&
         statement_.Rowset().IsUntouched(column, old[column], row)) {
       keepsValue_ = true;
       continue;
