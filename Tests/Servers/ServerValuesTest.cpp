@@ -44,8 +44,8 @@ TEST(ServerValues, GoAndComeBackAsTextAndInTheirOwnForm) {
     std::string text = c.Text;
     SQLLEN length = SQL_NTS;
     const auto insert = [&](int id, SQLSMALLINT cType, SQLSMALLINT sqlType, void* value) {
-      statement.Check(SQLBindParameter(statement.Handle(), 1, SQL_PARAM_INPUT, cType, sqlType, 40, c.Digits, value, 0,
-                                       &length));
+      statement.Check(
+          SQLBindParameter(statement.Handle(), 1, SQL_PARAM_INPUT, cType, sqlType, 40, c.Digits, value, 0, &length));
       statement.Execute("INSERT INTO in_and_out VALUES (" + std::to_string(id) + ", ?)");
     };
     insert(1, SQL_C_CHAR, SQL_VARCHAR, text.data());
@@ -72,8 +72,8 @@ TEST(ServerValues, ComeFromRoutines) {
   char text[20] = "é";
   SQLLEN textLength = SQL_NTS, timeLength = 0;
   SQL_TIMESTAMP_STRUCT time = {};
-  statement.Check(SQLBindParameter(statement.Handle(), 1, SQL_PARAM_INPUT_OUTPUT, SQL_C_CHAR, SQL_VARCHAR, 20, 0, text,
-                                   sizeof text, &textLength));
+  statement.Check(SQLBindParameter(statement.Handle(), 1, SQL_PARAM_INPUT_OUTPUT, SQL_C_CHAR, SQL_VARCHAR, 20, 0,
+                                   text, sizeof text, &textLength));
   statement.Check(SQLBindParameter(statement.Handle(), 2, SQL_PARAM_OUTPUT, SQL_C_TYPE_TIMESTAMP, SQL_TYPE_TIMESTAMP,
                                    19, 0, &time, 0, &timeLength));
   statement.Execute("{call server_outputs(7, ?, ?)}");

@@ -84,8 +84,8 @@ void TZnVioTcp::OpenToNextHop() {
   const int32_t port = UsesProxy() ? proxy_.Port : port_;
   CheckPort(port_);
   CheckPort(port);
-  const auto addresses = KnowsAddress() ? std::vector<TSocketAddress>()
-                                        : ResolveHost(host, port, version_, Within(ConnectionTimeout()));
+  const auto addresses =
+      KnowsAddress() ? std::vector<TSocketAddress>() : ResolveHost(host, port, version_, Within(ConnectionTimeout()));
   Open(addresses, host,
        bindAddress_.empty() ? std::vector<TSocketAddress>() : ResolveHost(bindAddress_, 0, version_));
   remote_.Length = sizeof remote_.Storage;
