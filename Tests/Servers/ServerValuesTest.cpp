@@ -28,6 +28,7 @@ TEST(ServerValues, GoAndComeBackAsTextAndInTheirOwnForm) {
       {"TIME", "23:59:58", SQL_C_TYPE_TIME, SQL_TYPE_TIME},
       {"DATETIME(6)", "9999-12-31 23:59:58.123456", SQL_C_TYPE_TIMESTAMP, SQL_TYPE_TIMESTAMP, 6},
       {"TIMESTAMP", "2024-02-29 10:11:12", SQL_C_TYPE_TIMESTAMP, SQL_TYPE_TIMESTAMP},
+      {"CHAR(2)", "é€", SQL_C_WCHAR, SQL_WCHAR},
       {"VARCHAR(40)", "it's \\ é€😀", SQL_C_WCHAR, SQL_WVARCHAR},
       {"LONGTEXT", "é€😀", SQL_C_CHAR, SQL_LONGVARCHAR},
       {"ENUM('small', 'medium')", "medium", SQL_C_CHAR, SQL_VARCHAR},
@@ -60,6 +61,36 @@ TEST(ServerValues, GoAndComeBackAsTextAndInTheirOwnForm) {
     EXPECT_EQ(client.Ask("SELECT c FROM in_and_out ORDER BY id"), (TTextRows{{c.Text}, {c.Text}}));
   }
   client.Run("DROP TABLE in_and_out");
+}
+
+// As text they are something else, or nothing.
+TEST(ServerValues, GoAndComeBackInTheirOwnFormAlone) {
+  const TClient client;
+  struct TCase {
+    const char *Column, *Value;
+    SQLSMALLINT CType = SQL_C_BINARY, SqlType = SQL_VARBINARY;
+  };
+  std::vector<TCase> cases = {
+      {"BIT(10)", "513", SQL_C_UBIGINT, SQL_BIGINT}, {"BINARY(3)", "'a'"}, {"POINT", "POINT(1, -2)"}};
+  if (client.Ask("SELECT VERSION()")[0][0].find("MariaDB") == std::string::npos)
+    cases.push_back({"VECTOR(2)", "STRING_TO_VECTOR('[1, -2]')"});
+  for (const TCase& c : cases) {
+    SCOPED_TRACE(c.Column);
+    client.Run(std::string("CREATE TEMPORARY TABLE own_form (c ") + c.Column + ")");
+    client.Run(std::string("INSERT INTO own_form VALUES (") + c.Value + ")");
+    const TStatement statement(client);
+    char own[40];
+    SQLLEN length = 0;
+    statement.Execute("SELECT c FROM own_form");
+    ASSERT_TRUE(statement.Fetch());
+    statement.Check(SQLGetData(statement.Handle(), 1, c.CType, own, sizeof own, &length));
+    SQLCloseCursor(statement.Handle());
+    statement.Check(
+        SQLBindParameter(statement.Handle(), 1, SQL_PARAM_INPUT, c.CType, c.SqlType, 40, 0, own, 0, &length));
+    statement.Execute("INSERT INTO own_form VALUES (?)");
+    EXPECT_EQ(client.Ask("SELECT COUNT(*) FROM own_form GROUP BY HEX(c)"), TTextRows{{"2"}});
+    client.Run("DROP TEMPORARY TABLE own_form");
+  }
 }
 
 TEST(ServerValues, ComeFromRoutines) {
