@@ -73,8 +73,10 @@ TEST(Lookup, KeepsToTheDeadlineOnEveryWay) {
 }
 
 TEST(Lookup, CostsNoThreadWhereNobodyIsAsked) {
-  for (const char* host : {"127.0.0.1", "::1", "LocalHost"}) {
-    ResolveHost(host, 80, ivIPv4, TDeadline(60'000));
+  std::vector<std::string> hosts = {"127.0.0.1", "::1", "LocalHost"};
+  while (const hostent* listed = gethostent()) hosts.emplace_back(listed->h_name);
+  for (const std::string& host : hosts) {
+    ResolveHost(host, 80, ivIPBoth, TDeadline(60'000));
     EXPECT_EQ(asker, pthread_self()) << host;
   }
 }

@@ -5,8 +5,10 @@
 
 #include <algorithm>
 #include <cstring>
+#include <fstream>
 #include <future>
 #include <memory>
+#include <sstream>
 
 #include "Async/Thread.h"
 #include "Base/Text.h"
@@ -46,13 +48,25 @@ std::string IPText(std::string_view bytes) {
 
 namespace {
 
-// An address, or the name that no name server is asked for.
+// Where the system usually looks before it asks a name server.
+bool IsInHostsFile(const std::string& host) {
+  std::ifstream file("/etc/hosts");
+  for (std::string line; std::getline(file, line);) {
+    if (line.find(host) == line.npos) continue;
+    std::istringstream words(line.substr(0, line.find('#')));
+    for (std::string word; words >> word;)
+      if (word == host) return true;
+  }
+  return false;
+}
+
+// An address, or a name that no name server is asked for.
 bool IsKnownHere(const std::string& host) {
   if (kelvorn::EqualsNoCase(host, "localhost")) return true;
   addrinfo hints{};
   hints.ai_flags = AI_NUMERICHOST;
   addrinfo* found = nullptr;
-  if (getaddrinfo(host.c_str(), nullptr, &hints, &found) != 0) return false;
+  if (getaddrinfo(host.c_str(), nullptr, &hints, &found) != 0) return IsInHostsFile(host);
   freeaddrinfo(found);
   return true;
 }
