@@ -71,7 +71,12 @@ bool IsKnownHere(const std::string& host) {
   return true;
 }
 
-std::vector<TSocketAddress> LookUp(const std::string& host, int32_t port, TIPVersion version) {
+struct TFound {
+  int Code;  // 0: there are addresses
+  std::vector<TSocketAddress> Addresses;
+};
+
+TFound LookUp(const std::string& host, int32_t port, TIPVersion version) {
   addrinfo hints{};
   // The usual case asks the name server one question instead of two. An IPv6 address speaks for itself.
   hints.ai_family = version == ivIPv4 && host.find(':') == host.npos ? AF_INET : AF_UNSPEC;
@@ -79,11 +84,8 @@ std::vector<TSocketAddress> LookUp(const std::string& host, int32_t port, TIPVer
   hints.ai_flags = AI_NUMERICSERV;
   addrinfo* found = nullptr;
   const int code = getaddrinfo(host.c_str(), std::to_string(port).c_str(), &hints, &found);
-  const std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> owner(code == 0 ? found : nullptr, freeaddrinfo);
-  if (code != 0)
-    throw SocketException(
-        kelvorn::Format("Unknown host '%s'.\r\nSocket Error Code: %d($%X)", host, code, static_cast<uint32_t>(code)),
-        code);
+  if (code != 0) return {code, {}};
+  const std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> owner(found, freeaddrinfo);
 
   std::vector<TSocketAddress> addresses;
   for (const addrinfo* entry = found; entry; entry = entry->ai_next) {
@@ -94,29 +96,38 @@ std::vector<TSocketAddress> LookUp(const std::string& host, int32_t port, TIPVer
   const int preferred = version == ivIPv6 ? AF_INET6 : AF_INET;
   std::stable_partition(addresses.begin(), addresses.end(),
                         [&](const TSocketAddress& address) { return address.Storage.ss_family == preferred; });
-  return addresses;
+  return {code, std::move(addresses)};
 }
 
 // Nothing ends a look-up early. So it gets a thread, which is left behind when time is up, and which shares nothing
 // with the others but this.
 struct TLookup {
-  std::packaged_task<std::vector<TSocketAddress>()> Task;
+  std::packaged_task<TFound()> Task;
   kelvorn::TKvThread Thread;
 };
+
+TFound LookUpWithin(const std::string& host, int32_t port, TIPVersion version, const TDeadline& deadline) {
+  const auto lookup = std::make_shared<TLookup>();
+  lookup->Task = decltype(lookup->Task)([=] { return LookUp(host, port, version); });
+  auto found = lookup->Task.get_future();
+  lookup->Thread.Start([lookup] { lookup->Task(); });
+  if (found.wait_for(std::chrono::milliseconds(deadline.Left())) != std::future_status::ready)
+    throw SocketException(kelvorn::Format("Cannot connect to server on host '%s': Connection timed out", host),
+                          ETIMEDOUT);
+  return found.get();
+}
 
 }  // namespace
 
 std::vector<TSocketAddress> ResolveHost(const std::string& host, int32_t port, TIPVersion version,
                                         const TDeadline& deadline) {
-  if (!deadline.IsLimited() || IsKnownHere(host)) return LookUp(host, port, version);
-  const auto lookup = std::make_shared<TLookup>();
-  lookup->Task = decltype(lookup->Task)([=] { return LookUp(host, port, version); });
-  auto addresses = lookup->Task.get_future();
-  lookup->Thread.Start([lookup] { lookup->Task(); });
-  if (addresses.wait_for(std::chrono::milliseconds(deadline.Left())) != std::future_status::ready)
-    throw SocketException(kelvorn::Format("Cannot connect to server on host '%s': Connection timed out", host),
-                          ETIMEDOUT);
-  return addresses.get();
+  const bool isQuick = !deadline.IsLimited() || IsKnownHere(host);
+  TFound found = isQuick ? LookUp(host, port, version) : LookUpWithin(host, port, version, deadline);
+  if (found.Code != 0)
+    throw SocketException(kelvorn::Format("Unknown host '%s'.\r\nSocket Error Code: %d($%X)", host, found.Code,
+                                          static_cast<uint32_t>(found.Code)),
+                          found.Code);
+  return std::move(found.Addresses);
 }
 
 }  // namespace rynx
