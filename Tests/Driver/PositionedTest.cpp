@@ -238,6 +238,7 @@ TEST(Changes, LeaveAColumnAloneWhoseBufferHoldsLessThanItsValue) {
       {"VARCHAR(20)", "'gekürzt ü'", SQL_C_CHAR, 5, "ü", "'ü'"},
       {"VARCHAR(20)", "'cut at the fetch'", SQL_C_WCHAR, 9, Wide(u"set"), "'set'"},
       {"VARBINARY(8)", "'ab'", SQL_C_BINARY, 4, "cdef", "'cdef'"},
+      {"TEXT CHARACTER SET latin1", "'äö'", SQL_C_BINARY, 4, "cdef", "'cdef'"},
   };
   const TClient client;
   for (const auto& c : cases) {

@@ -20,9 +20,11 @@ TIPDesc ParameterFor(const TIRDesc& column) {
   return parameter;
 }
 
-// Whether the column would keep its value by taking this. Of a FLOAT the server has sent six digits only.
+// Whether the column would keep its value by taking this. Of a FLOAT the server has sent six digits only, and bytes
+// go into a text of another character set as they are.
 bool IsWhole(const rynx::TMySQLFieldDesc& field, const rynx::TParamValue& value, const rynx::TWireValue& stored) {
-  return field.DBType != rynx::dbFloat && !rynx::Changes(field, value, stored);
+  return field.DBType != rynx::dbFloat && !std::holds_alternative<rynx::TBytesValue>(value) &&
+         !rynx::Changes(field, value, stored);
 }
 
 }  // namespace
