@@ -44,7 +44,10 @@ TEST_P(ServerCursor, TakesNoRowOfOthersForOneThatWasRolledBack) {
     const char* Then;
     bool Commits;
     bool IsKept;
-  } cases[] = {{"DO 0", false, false}, {"ROLLBACK TO before_it", true, false}, {"DO 0", true, true}};
+  } cases[] = {{"DO 0", false, false},
+               {"ROLLBACK TO before_it", true, false},
+               {"DO 0", true, true},
+               {"ALTER TABLE cursor_rows COMMENT 'commits'", false, true}};
   client.SetAutoCommit(false);
   for (const auto& [then, commits, isKept] : cases) {
     for (const SQLUSMALLINT operation : {SQL_ADD, SQL_UPDATE}) {

@@ -1,6 +1,7 @@
 #include "Engine/MyConnection.h"
 
 #include "Engine/MyCommand.h"
+#include "SQL/QueryText.h"
 #include "SQL/StatementText.h"
 
 namespace rynx {
@@ -51,6 +52,8 @@ std::unique_ptr<TMySqlAnswer> TMySQLConnection::RunText(std::string_view sql, TM
   TSQLParser parser = text;
   parser.GetNext();
   const TSQLToken verb = parser.Token();
+  // Definitions commit what was done before them.
+  const bool mayCommit = IsKeyword(parser, {"COMMIT", "CREATE", "ALTER", "DROP", "RENAME", "TRUNCATE"});
   const bool leavesTransaction =
       verb.Is("BEGIN") || verb.Is("START") || (verb.Is("ROLLBACK") && !parser.ToLexem({"TO"}));
   if (!leavesTransaction) CheckNoTransactionLeft();
@@ -61,13 +64,11 @@ std::unique_ptr<TMySqlAnswer> TMySQLConnection::RunText(std::string_view sql, TM
     return scanned.Type == qtSelect && !scanned.HasSeveralStatements;
   };
   const auto send = [&] { return link.Send(sql, patience, quotesNames); };
-  const auto transaction = verb.Is("COMMIT") ? link.Api->Transaction() : nullptr;
+  const auto transaction = mayCommit ? link.Api->Transaction() : nullptr;
   auto answer = RunForApplication(link.ReadOnly && !isQuery(), std::ref(send));
 
-  if (transaction) {
-    link.CheckNotRolledBack();
-    transaction->IsCommitted = transaction->HasEnded.load();
-  }
+  if (verb.Is("COMMIT")) link.CheckNotRolledBack();
+  if (transaction) transaction->IsCommitted = transaction->HasEnded.load();
   if (leavesTransaction) link.ForgetRollback();
   if (verb.Is("ROLLBACK")) link.Api->EndTransaction();  // also when it was only a part, by ROLLBACK TO
   // A later statement of the same text may be one, too.
