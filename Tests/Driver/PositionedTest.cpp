@@ -218,6 +218,20 @@ TEST(Changes, NeverWritesBackAValueThatWasCutWhenItWasFetched) {
   EXPECT_EQ(client.Table(), before);
 }
 
+// A parameter may well be longer than the 2000 characters that programs are told, but a column is not.
+TEST(Changes, LetNoServerCutATextThatIsTooLongForItsColumn) {
+  const TClient client;
+  client.Run(
+      "SET sql_mode = ''; CREATE TEMPORARY TABLE t (id INT PRIMARY KEY, v VARCHAR(2000)); INSERT t VALUES (1, '')");
+  TCursor cursor(client, SQL_CURSOR_STATIC, 1, "SELECT id, v FROM t");
+  char text[2002];
+  cursor.Check(SQLBindCol(cursor.Handle(), 2, SQL_C_CHAR, text, sizeof text, nullptr));
+  cursor.Scroll(SQL_FETCH_FIRST);
+  std::string(2001, 'x').copy(text, sizeof text);
+  text[2001] = '\0';
+  EXPECT_EQ(FailureOf([&] { cursor.SetPos(1, SQL_UPDATE); }), "22001");
+}
+
 TEST(Changes, LeaveAColumnAloneWhoseBufferHoldsLessThanItsValue) {
   const SQL_TIME_STRUCT one = {1, 0, 0}, two = {2, 0, 0};
   const struct {

@@ -97,7 +97,7 @@ struct TIPDesc : TODBCDescriptor {
   }
 
   std::string Name;
-  SQLSMALLINT ParameterType = SQL_PARAM_INPUT;
+  SQLSMALLINT ParameterType = SQL_PARAM_INPUT;  // SQL_RESULT_COL for a column that is written
 };
 
 // The answers about a result column. Other records are read in the same form; what they don't have keeps its default.

@@ -17,6 +17,7 @@ TIPDesc ParameterFor(const TIRDesc& column) {
   parameter.SetLength(column.Length);
   parameter.SetPrecision(static_cast<SQLSMALLINT>(column.Precision));
   parameter.SetScale(static_cast<SQLSMALLINT>(column.Scale));
+  parameter.ParameterType = SQL_RESULT_COL;
   return parameter;
 }
 

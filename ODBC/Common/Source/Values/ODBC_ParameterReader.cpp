@@ -92,7 +92,8 @@ size_t TextSize(const void* text, TDataType type) {
 SQLLEN LimitOf(const TIPDesc& parameter) {
   if (HasScale(parameter.ConciseType())) return parameter.Precision();
   const SQLLEN length = IsTextOrBinary(parameter.ConciseType()) ? parameter.Length() : 0;
-  const bool isKnown = length > 0 && length != kUnknownTextSize;  // many programs give none
+  const bool isColumn = parameter.ParameterType == SQL_RESULT_COL;
+  const bool isKnown = length > 0 && (length != kUnknownTextSize || isColumn);  // many programs give none
   return isKnown ? length : std::numeric_limits<SQLLEN>::max();
 }
 
