@@ -183,8 +183,8 @@ TEST_F(RecordSet, GivesTheOutputsOfARoutineToItsParameters) {
   };
   const auto param = [&](const char* name) -> TNamedParam& { return Command.Params().ParamByName(name); };
   Sql("CREATE FUNCTION f(a INT) RETURNS INT RETURN a * 2");
-  Sql("CREATE PROCEDURE p(a INT, INOUT b INT, OUT none INT, OUT c TEXT, OUT d BLOB) "
-      "BEGIN SELECT 1; SET b = a + b + 1, c = 'long'; END");
+  Sql("CREATE PROCEDURE p(a INT, INOUT b INT, OUT none INT, OUT c TEXT, OUT d BLOB, OUT e VARCHAR(9)) "
+      "BEGIN SELECT 1; SET b = a + b + 1, c = 'long', e = 'short'; END");
   records.Options.UniDirectional = true;
   call("f");
   EXPECT_EQ(param("Result").GetValue().ToInt64(), 6);
@@ -199,6 +199,7 @@ TEST_F(RecordSet, GivesTheOutputsOfARoutineToItsParameters) {
   EXPECT_EQ(param("b").GetValue().ToInt64(), 7);
   EXPECT_EQ(AsTypedValue(param("c").GetValue()).second, "long");
   EXPECT_FALSE(param("c").GetNull());
+  EXPECT_EQ(param("e").GetValue().ToText(), "short");
   EXPECT_TRUE(param("none").GetNull() && param("d").GetNull());
 }
 

@@ -22,7 +22,10 @@ TFetchMode ModeOf(const TRecordSetOptions& options) {
 
 // A large object of the caller's stays the parameter's value, with the new content.
 void SetOutput(TNamedParam& param, const Variant& value) {
-  if (!IsBlobDataType(param.GetDataType())) return param.SetValue(value);
+  const TDataType type = param.GetDataType();
+  // A short text is a large object, too, once it has been in a variable.
+  if (IsTextDataType(type) && !value.IsNull()) return param.SetValue(AsTypedValue(value).second);
+  if (!IsBlobDataType(type)) return param.SetValue(value);
   param.CheckObject();
   param.SetItemNull(0);
   if (!value.IsNull()) param.GetItemObject(0)->SetAsString(AsTypedValue(value).second);
