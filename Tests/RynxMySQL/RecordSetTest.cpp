@@ -81,6 +81,16 @@ TEST_F(RecordSet, FetchesThroughAFilteredClone) {
   EXPECT_EQ(records.Data(), nullptr);
 }
 
+TEST_F(RecordSet, LoadsARowOfWhichItHasTheKeyBeforeItIsEdited) {
+  records.OpenSmartFetch("SELECT * FROM t", context);
+  TMemData& data = *records.Data();
+  data.SetCachedUpdates(true);
+  data.SetToItem(3);
+  TRecordBuffer row = data.AllocRecBuf();
+  data.EditRecord(row);
+  EXPECT_EQ(row.GetFieldAsVariant(1).ToText(), "n3");
+}
+
 TEST_F(RecordSet, ReopensInItsMode) {
   Open(fmFetchAll);
   Sql("DELETE FROM t WHERE id > 3");

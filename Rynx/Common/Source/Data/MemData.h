@@ -128,6 +128,8 @@ class TMemData {
   void LoadRecord(TItem item, TRecord record);
   // Frees the values of the fields that are not IsKey.
   void ReleaseRecord(TItem item);
+  // As in TRowSource, for data that were open at once.
+  void SetCheckFetched(decltype(TRowSource::CheckFetched) handler);
 
   // ---- The current row, through a buffer. What needs one and finds none raises an error.
 

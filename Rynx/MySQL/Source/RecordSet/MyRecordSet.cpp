@@ -168,6 +168,7 @@ void TMySQLRecordSet::OpenSmartFetch(std::string sql, const TFieldContext& conte
                                                     std::move(options), encryption_.get());
     ExecFetch([this] {
       data_ = smartFetch_->FetchKeys(command_, MaxRows);
+      data_->SetCheckFetched([this](TMemData&, TItem item) { CheckFetched(item, FetchRows); });
       if (!indexFieldNames_.empty()) SortItems(indexFieldNames_);
       isActive_ = true;
     });

@@ -148,6 +148,7 @@ void TMySQLRecordSet::PutRecord(TItem item, TRecord record) {
 void TMySQLRecordSet::RemoveRecord(TItem item) {
   if (!data_) return PutRecord(item, {});
   const size_t recordNo = data_->RecordNoOf(item);
+  if (smartFetch_) data_->SetUpdateStatus(item, isDeleted);  // there is nothing left to load
   data_->DeleteRecord(item);
   if (OnDataChanged) OnDataChanged(recordNo);
 }

@@ -124,6 +124,10 @@ void TMemData::ReleaseRecord(TItem item) {
   Rows().SetLoaded(item, false);
 }
 
+void TMemData::SetCheckFetched(decltype(TRowSource::CheckFetched) handler) {
+  Rows().Source.CheckFetched = std::move(handler);
+}
+
 void TMemData::CheckFetched(TItem item) {
   if (!IsLoaded(item)) Fire(Rows().Source.CheckFetched, *this, item);
 }
