@@ -101,6 +101,18 @@ TEST_F(MyEvents, AStatementMayBeRepeatedInANewSession) {
 TEST_F(MyEvents, NothingIsRepeatedOfWhichAPartIsDone) {
   AlwaysReconnect();
   EXPECT_EQ(ErrorOf([&] { Command.Execute("INSERT INTO t VALUES (1); INSERT INTO t VALUES (1)"); }), 1062);
+  Sql("TRUNCATE t; INSERT INTO t VALUES (1), (2), (3)");
+  for (const char* sql :
+       {"SELECT (SELECT a FROM t WHERE a < b.a) FROM t b ORDER BY a", "SELECT 1; INSERT INTO t VALUES (1)"}) {
+    Command.Execute(sql);
+    const auto readAll = [&] {
+      do
+        while (Command.Fetch()) {
+        }
+      while (Command.NextResult());
+    };
+    EXPECT_NE(ErrorOf(readAll), 0) << sql;
+  }
   // Sent one by one, as statements in one text, and as more rows than an INSERT takes.
   for (const auto& [sql, sets] : {std::pair("INSERT INTO t SELECT :a", 2),
                                   {"UPDATE t SET a = :a WHERE a <> 3", 2},

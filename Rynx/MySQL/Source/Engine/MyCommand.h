@@ -119,7 +119,7 @@ class TMySQLCommand {
       if (error.IsServerError()) ReportWarnings(answer);
       throw;
     } catch (const EFailOver& failOver) {
-      if (resultsDone_ == 0) throw;
+      if (!answer) throw;
       throw failOver.Error;
     }
   }

@@ -36,7 +36,7 @@ struct TErrorDecision {
   bool Fail = true;        // false: kelvorn::EAbort is thrown in place of the error
   bool Reconnect = false;  // on from the second attempt; the handler gives up by clearing it
   // EFailOver is thrown after the reconnect. Never when a transaction went with the old session, or when it is not
-  // known which database that was in; nor when the repetition would do a part twice, or lack rows of a load.
+  // known which database that was in; nor when the repetition would do a part twice, or lack rows that have gone.
   bool Reexecute = false;
   TConnLostCause ConnLostCause = clUnknown;
 };
