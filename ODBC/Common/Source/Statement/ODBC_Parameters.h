@@ -21,8 +21,8 @@ class TODBCParameters {
                  const rynx::TFormatSettings& formats);
   // Whether the application leaves the column as it is in this row.
   bool IsIgnored(size_t index, SQLULEN set) const;
-  // Whether its value was put later, whatever its length variable says by now.
-  bool IsPut(size_t index) const { return put_[index].IsAwaited; }
+  // Whether its value was to be put later, whatever its length variable says by now.
+  bool WasAwaited(size_t index) const { return put_[index].IsAwaited; }
 
   // The next parameter of a set (both counted from 0) whose value must be put with Put. Gives the pointer that the
   // application knows it by; nothing when all values of the set are there.

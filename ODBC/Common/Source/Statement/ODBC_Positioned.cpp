@@ -234,7 +234,7 @@ bool TODBCPositioned::PutRowData(SQLULEN row, rynx::TRowValues old) {
     const TSQLState state = buffers_.ReadValue(i, row);
     const rynx::TParamValue& value = buffers_.Values()[i];
     // Not every buffer can hold all of a column's value. What the application has left there must not replace it.
-    if (!old.empty() && !buffers_.IsPut(i) &&
+    if (!old.empty() && !buffers_.WasAwaited(i) &&
         (state != ssSuccess || !IsWhole(records_.Fields()[column], value, old[column])) &&
         statement_.Rowset().IsUntouched(column, old[column], row)) {
       keepsValue_ = true;
