@@ -1,6 +1,7 @@
 // How sessions and statements end before their time.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <thread>
 
 #include "Protocol/MySqlApi.h"
@@ -24,9 +25,13 @@ struct ServerSession : testing::Test {
     options.SSL.Enabled = options.SSL.TrustServerCertificate = true;  // MySQL wants it for the password
     session.Connect(options);
   }
-  bool Lives(const TMySQLAPIDirect& session) const {
-    const std::string id = std::to_string(session.ThreadId());
-    return !Watcher.Ask("SELECT 1 FROM information_schema.processlist WHERE id = " + id).empty();
+  bool Lives(const TMySQLAPIDirect& session) const { return Runs(std::to_string(session.ThreadId()), ""); }
+  // MySQL cannot read INFORMATION_SCHEMA's list while any session runs a statement with a byte that its character set
+  // lacks.
+  bool Runs(const std::string& id, const std::string& beginning) const {
+    return std::ranges::any_of(Watcher.Ask("SHOW PROCESSLIST"), [&](const std::vector<std::string>& session) {
+      return session[0] == id && session[7].starts_with(beginning);
+    });
   }
 
   const TClient Watcher;
@@ -60,10 +65,10 @@ TEST_F(ServerSession, IsLostWhenItHasBeenIdleForTooLong) {
 
 TEST_F(ServerSession, GoesOnAfterACancel) {
   const TClient client;
-  const std::string whetherItRuns = WhetherItRuns(client.Ask("SELECT CONNECTION_ID()")[0][0], "SELECT SLEEP");
+  const std::string id = client.Ask("SELECT CONNECTION_ID()")[0][0];
   const TStatement statement(client);
   const std::jthread canceller([&] {
-    EXPECT_TRUE(Await([&] { return !Watcher.Ask(whetherItRuns).empty(); }));
+    EXPECT_TRUE(Await([&] { return Runs(id, "SELECT SLEEP"); }));
     EXPECT_EQ(SQLCancel(statement.Handle()), SQL_SUCCESS);
   });
   EXPECT_EQ(FailureOf([&] { statement.Execute("SELECT SLEEP(100)"); }), "HY008");
