@@ -256,3 +256,20 @@ TEST(BrokenServer, IsLeftWhenItIgnoresAnInterruption) {
   EXPECT_TRUE(TimesOut([&] { answer->Close(); }));
   EXPECT_FALSE(connection.Connected());
 }
+
+// With some errors a server closes the session. They are told even where it is then asked for the transaction.
+TEST(BrokenServer, HangsUpBehindAnError) {
+  const TScriptedServer server({[](TScriptedClient& client) {
+    client.Login();
+    client.Expect("\x03q");
+    client.Send(std::string("\0\0\0\1\0\0\0", 7));  // in a transaction
+    client.Expect("\x03q");
+    client.Send("\xFF\x81\x04#08S01Too large");
+  }});
+  TConnection connection(OptionsFor(server));
+  connection.Query("q", 0);
+  const auto transaction = connection.Transaction();
+  EXPECT_EQ(ErrorOf([&] { connection.Query("q", 0); }), 1153);
+  EXPECT_TRUE(transaction->IsUndone());
+  EXPECT_FALSE(connection.Connected());
+}

@@ -125,7 +125,11 @@ void TMySqlSession::CheckTransaction(const TPacketBuffer& error, bool isTold) {
     return !transaction_.expired();
   };
   if (!(status_ & stInTransaction) || (isTold && !isWatched())) return;
-  Ping();
+  try {
+    Ping();
+  } catch (const EMySqlException&) {
+    if (!isTold) throw;  // or else the error itself says why the server has gone
+  }
   if (isTold || (status_ & stInTransaction)) return;
   const std::lock_guard lock(notesLock_);
   unnoticedRollback_ = ServerError(error).Message();
