@@ -6,6 +6,7 @@
 #include "Support/Folder.h"
 #include "Support/MessageOf.h"
 #include "Support/TcpPair.h"
+#include "Support/Waiting.h"
 
 using namespace rynx;
 
@@ -272,4 +273,32 @@ TEST(BrokenServer, HangsUpBehindAnError) {
   EXPECT_EQ(ErrorOf([&] { connection.Query("q", 0); }), 1153);
   EXPECT_TRUE(transaction->IsUndone());
   EXPECT_FALSE(connection.Connected());
+}
+
+// While a cancel still waits for the command's end, the connection may be opened anew.
+TEST(BrokenServer, HangsUpDuringACancel) {
+  std::atomic<bool> isAsked = false, isKilled = false;
+  const TScriptedServer server({[&](TScriptedClient& client) {
+                                  client.Login();
+                                  client.Expect("\x03q");
+                                  isAsked = true;
+                                  Await([&] { return isKilled.load(); });
+                                },
+                                [](TScriptedClient& client) {
+                                  client.Login();
+                                  client.ServeUntilQuit();
+                                }});
+  auto options = OptionsFor(server);
+  options.Interrupt = [&](uint32_t) { isKilled = true; };
+  TConnection connection(options);
+  std::atomic<bool> mark = false;
+  std::thread canceller([&] {
+    Await([&] { return isAsked.load(); });
+    connection.Cancel(mark);
+  });
+  EXPECT_EQ(ErrorOf([&] { connection.Query("q", {0, &mark}); }), 2013);
+  EXPECT_TRUE(isKilled);
+  connection.Connect(options);
+  canceller.join();
+  connection.Ping();
 }

@@ -52,7 +52,8 @@ std::unique_ptr<TMySqlPrepared> TMySQLAPI::Prepare(std::string_view sql, TMySqlP
 
 void TMySQLAPI::Cancel(std::atomic<bool>& mark) {
   mark = true;
-  Session()->Cancel(mark);
+  const std::shared_ptr<TMySqlSession> session = Session();  // a reconnect may replace it meanwhile
+  session->Cancel(mark);
 }
 
 void TMySQLAPI::SetTimeout(int seconds) {
