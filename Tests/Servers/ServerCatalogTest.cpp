@@ -76,6 +76,8 @@ TEST_F(ServerCatalog, TellsNamesApartAsTheServerDoes) {
   EXPECT_EQ(Show(catalog.ProcedureColumns("catalog", "%"), {3, 4, 5, 6, 7, 8, 10, 18}),
             "add_up|x|1|4|int|10|0|1 add_up|y|2|3|decimal|10|2|2 add_up|z|4|12|varchar|20|NULL|3 "
             "twice||5|4|int|10|0|0 twice|x|1|4|int|10|0|1");
+
+  EXPECT_EQ(Show(catalog.Columns("INFORMATION_SCHEMA", "SCHEMATA", "SCHEMA_NAME"), {1}), "information_schema");
 }
 
 TEST_F(ServerCatalog, DescribesColumnsAsResultsDo) {

@@ -100,6 +100,8 @@ std::string TMyCatalogQuery::NameLiteral(std::string_view name) const {
 }
 
 std::string TMyCatalogQuery::IsNamed(std::string_view column, std::string_view name) const {
+  constexpr std::string_view kInformationSchema = "information_schema";  // found in any case
+  if (kelvorn::EqualsNoCase(name, kInformationSchema)) name = kInformationSchema;
   // By the first part the server finds a table without looking at the others.
   return kelvorn::Format("%s = %s AND (@@lower_case_table_names OR CAST(%s AS BINARY) = %s)", column,
                          NameLiteral(name), column, NameLiteral(name));
