@@ -72,6 +72,12 @@ struct TInserts {
   std::vector<std::string> Outcomes;
 };
 
+// The statements that the driver has had prepared, without those that are the server's own wish.
+int CountPrepared(const TClient& client) {
+  const TTextRows counts = client.Ask("SHOW SESSION STATUS LIKE 'Com_stmt_%prepare'");
+  return std::stoi(counts[0][1]) - std::stoi(counts[1][1]);
+}
+
 void CreateTable(const TClient& client, const std::string& type) {
   client.Run("DROP TEMPORARY TABLE IF EXISTS server_batch");
   client.Run("CREATE TEMPORARY TABLE server_batch (id INT, v " + type + ")");
@@ -108,17 +114,26 @@ TEST(ServerBatch, TakesEachValueAsIfItWereTheFirst) {
 TEST(ServerBatch, PreparesOnceForValuesOfOneType) {
   const TClient client;
   CreateTable(client, "VARBINARY(40)");
-  const auto count = [&] {
-    const TTextRows counts = client.Ask("SHOW SESSION STATUS LIKE 'Com_stmt_%prepare'");
-    return std::stoi(counts[0][1]) - std::stoi(counts[1][1]);  // without those that are the server's own wish
-  };
   for (const TValue& value : Values())
     for (const SQLULEN sets : {1, 3}) {
-      const int before = count();
+      const int before = CountPrepared(client);
       TInserts inserts(client, sets);
       for (const TValue& each : {kNull, value, value, kNull, value}) inserts.Send(each);
-      EXPECT_EQ(count() - before, 1) << &value - &Values()[0];
+      EXPECT_EQ(CountPrepared(client) - before, 1) << &value - &Values()[0];
     }
+}
+
+// After a failure MySQL may read a marker's values otherwise. Elsewhere that costs no round trip.
+TEST(ServerBatch, PreparesAnewAfterAFailureOnlyForMySQL) {
+  const TClient client;
+  const bool isMariaDB = client.Ask("SELECT VERSION()")[0][0].find("MariaDB") != std::string::npos;
+  CreateTable(client, "INT PRIMARY KEY");
+  client.Run("INSERT INTO server_batch VALUES (0, 7)");
+  const int before = CountPrepared(client);
+  TInserts inserts(client, 1);
+  for (int i = 0; i < 3; ++i) inserts.Send(Values()[1]);
+  EXPECT_EQ(inserts.Outcomes, std::vector<std::string>(3, "HY000"));
+  EXPECT_EQ(CountPrepared(client) - before, isMariaDB ? 1 : 3);
 }
 
 TEST(ServerBatch, FindsNoOtherRowsBehindANumber) {

@@ -201,7 +201,7 @@ void TMyBatch::Send() {
       Prepare(sets);
       types_ = params_.Types();
     }
-    preparedSets_ = 0;  // after a failure MySQL may also read them otherwise: then it is prepared anew
+    if (IsForMySQL()) preparedSets_ = 0;  // after a failure it may also read them otherwise: then it is prepared anew
     command_.Execute(*prepared_, params_);
     preparedSets_ = sets;
   } else {
