@@ -13,3 +13,11 @@ TEST(StatementRules, TellASelectThatChangesNothing) {
                           "SELECT a FROM t FOR UPDATE", "WITH w AS (SELECT 1) DELETE FROM t"})
     EXPECT_FALSE(IsPlainSelect(TSQLParser(sql))) << sql;
 }
+
+// To know how to write one costs a round trip.
+TEST(StatementRules, TellAPathThatIsAParameter) {
+  for (const char* sql : {"SELECT d->? FROM t", "SELECT d ->> ? FROM t"})
+    EXPECT_TRUE(MayRefuseExpressions(TSQLParser(sql), false)) << sql;
+  for (const char* sql : {"SELECT a FROM t WHERE d->>'$.a' = ?", "SELECT 'd->', ?", "SELECT a - ? > 1 FROM t"})
+    EXPECT_FALSE(MayRefuseExpressions(TSQLParser(sql), false)) << sql;
+}

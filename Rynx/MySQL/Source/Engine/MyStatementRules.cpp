@@ -29,6 +29,12 @@ bool MayCallStoredFunction(const TSQLToken& beforeName, const TSQLToken& name) {
          kHarmlessWords.find(' ' + kelvorn::ToUpper(name.Text) + ' ') == kHarmlessWords.npos;
 }
 
+// As the path in `document->?` and `document->>?`.
+bool IsBehindArrow(std::string_view text, const TSQLToken& token) {
+  const std::string_view before = kelvorn::Trim(text.substr(0, token.Position));
+  return before.ends_with("->") || before.ends_with("->>");
+}
+
 // Where the first comment begins whose content the server runs.
 size_t FindRunComment(std::string_view text) {
   return std::min(text.find("/*!"), text.find("/*M!"));
@@ -64,8 +70,8 @@ bool IsPlainSelect(TSQLParser parser) {
 bool MayRefuseExpressions(TSQLParser parser, bool isChange) {
   while (parser.GetNext()) {
     const TSQLToken& token = parser.Token();
-    const bool isArrow = token.Is(">") && parser.Text().substr(0, token.Position).ends_with('-');
-    if (isArrow || IsAmong(token, {"JSON_TABLE", "JSON_VALUE"})) return true;
+    if (IsAmong(token, {"JSON_TABLE", "JSON_VALUE"}) || (token.Is("?") && IsBehindArrow(parser.Text(), token)))
+      return true;
     if (!isChange && IsAmong(token, {"ALTER", "CHANGE", "CREATE", "DUMPFILE", "GRANT", "LOAD", "OUTFILE", "PASSWORD",
                                      "PREPARE", "SEPARATOR", "SHOW", "SIGNAL", "XA"}))
       return true;
