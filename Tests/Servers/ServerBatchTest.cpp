@@ -123,6 +123,15 @@ TEST(ServerBatch, PreparesOnceForValuesOfOneType) {
     }
 }
 
+TEST(ServerBatch, PreparesOnceForNumbersOfAllTypes) {
+  const TClient client;
+  CreateTable(client, "DOUBLE");
+  const int before = CountPrepared(client);
+  TInserts inserts(client, 1);
+  for (const size_t i : {0, 4, 5, 2, 4, 0, 6}) inserts.Send(Values()[i]);
+  EXPECT_EQ(CountPrepared(client) - before, 1);
+}
+
 // After a failure MySQL may read a marker's values otherwise. Elsewhere that costs no round trip.
 TEST(ServerBatch, PreparesAnewAfterAFailureOnlyForMySQL) {
   const TClient client;

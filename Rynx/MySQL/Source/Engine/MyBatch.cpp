@@ -50,14 +50,21 @@ struct TWireWriter {
   }
 };
 
-// Whether no marker's type has changed since it had a value. Notes those that are new.
-bool KeepTypes(std::string& known, std::string_view types) {
+bool IsNumber(char type) {
+  const auto number = static_cast<TMySqlFieldType>(type);
+  return number == mtLongLong || number == mtDouble || number == mtNewDecimal;
+}
+
+// Whether no marker's type has changed since it had a value. Notes those that are new. Where all values go straight
+// into columns, one kind of number is as good as another.
+bool KeepTypes(std::string& known, std::string_view types, bool areStored) {
   constexpr char kNull = static_cast<char>(mtNull);
   if (known == types) return true;
   known.resize(types.size(), kNull);
   for (size_t i = 0; i < types.size(); i += 2) {
     if (types[i] == kNull) continue;
-    if (known[i] != kNull && known.compare(i, 2, types, i, 2) != 0) return false;
+    const bool isAlike = areStored && IsNumber(known[i]) && IsNumber(types[i]);
+    if (known[i] != kNull && !isAlike && known.compare(i, 2, types, i, 2) != 0) return false;
     known.replace(i, 2, types, i, 2);
   }
   return true;
@@ -115,6 +122,10 @@ void TMyBatch::CheckReading() {
       std::string(isRewritten_ ? "The escape clauses" : "The parameters") +
       " of this statement cannot be found safely: it has a backslash before a quote, whose meaning "
       "depends on sql_mode, or a comment for the server that ends within a quote. Double the quote, or close it");
+}
+
+bool TMyBatch::HasOnlyMarkers() const {
+  return shape_ == TShape::Rows && part_.find_first_not_of("(?, \r\n\t)") == part_.npos;
 }
 
 size_t TMyBatch::MostPrepared() const {
@@ -196,7 +207,7 @@ void TMyBatch::Send() {
   if (prepared_) {
     Prepare(sets);
     // MySQL goes on reading a marker's values as what they were at first: behind a number, '007' is 7.
-    if (IsForMySQL() && !KeepTypes(types_, params_.Types())) {
+    if (IsForMySQL() && !KeepTypes(types_, params_.Types(), HasOnlyMarkers())) {
       prepared_.reset();
       Prepare(sets);
       types_ = params_.Types();

@@ -53,6 +53,8 @@ class TMyBatch {
  private:
   enum class TShape : uint8_t { Single, Rows, Statements };
 
+  // Whether it is INSERT ... VALUES (?, ?).
+  bool HasOnlyMarkers() const;
   // Sets that one prepared text can take.
   size_t MostPrepared() const;
   size_t ChunkOf(size_t sets) const;
