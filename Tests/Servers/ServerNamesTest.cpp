@@ -58,6 +58,31 @@ TEST_F(ServerNames, InSquareBracketsStayNames) {
   ExpectRefusal([&] { client.Run(sql); });
 }
 
+// With this keyword a program's bytes pass as they are, in the set that it has told the session.
+TEST_F(ServerNames, ArriveInTheApplicationsOwnCharacterSet) {
+  struct {
+    const char* Charset;
+    std::string Name, Hostile;
+  } const cases[] = {{"gbk", "\xB1\xED", "\xE4`; DROP TABLE victim; #"},           // 表
+                     {"sjis", "\x95\xB6\x8E\x9A", "\x95`; DROP TABLE victim; #"},  // 文字
+                     {"big5", "\xA4\xE5", "\xA4`; DROP TABLE victim; #"},          // 文
+                     {"latin1", "caf\xE9", "\xE9`; DROP TABLE victim; #"}};
+  for (const auto& [charset, name, hostile] : cases) {
+    SCOPED_TRACE(charset);
+    const TClient own("Character Set=binary;Database=catalog_names");
+    own.Run(std::string("SET NAMES ") + charset);
+    own.Run("CREATE TABLE [" + name + "] (a INT PRIMARY KEY)");
+    own.Run("INSERT INTO `" + name + "` ([a]) VALUES (5)");
+    EXPECT_EQ(own.Ask("SELECT [a] FROM `" + name + "`"), (TTextRows{{"5"}}));
+    const TCatalog catalog(own);
+    EXPECT_EQ(Show(catalog.PrimaryKeys("catalog_names", name.c_str()), {4}), "a");
+    EXPECT_EQ(Show(catalog.Columns("catalog_names", name.c_str()), {4}), "a");
+    if (std::string_view(charset) != "latin1") ExpectRefusal([&] { own.Run("SELECT 1 AS [" + hostile + "]"); });
+    EXPECT_EQ(Show(catalog.PrimaryKeys("catalog_names", hostile.c_str()), {4}), "");
+    ExpectVictim();
+  }
+}
+
 TEST_F(ServerNames, OfAChangedRowsTableStayNames) {
   const TStatement cursor(client);
   SQLSetStmtAttr(cursor.Handle(), SQL_ATTR_CURSOR_TYPE, reinterpret_cast<SQLPOINTER>(SQL_CURSOR_STATIC), 0);

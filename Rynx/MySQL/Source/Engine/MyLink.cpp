@@ -7,11 +7,33 @@
 namespace rynx {
 namespace {
 
+// The server's character sets in which a backquote can be the second half of a character.
+constexpr struct TDoubleByteCharset {
+  std::string_view Names;
+  bool (*IsFirstHalf)(uint8_t);
+} kDoubleByteCharsets[] = {
+    {"'big5'", [](uint8_t c) { return c >= 0xA1 && c <= 0xF9; }},
+    {"'gb18030', 'gbk'", [](uint8_t c) { return c >= 0x81 && c <= 0xFE; }},
+    {"'cp932', 'sjis'", [](uint8_t c) { return (c >= 0x81 && c <= 0x9F) || (c >= 0xE0 && c <= 0xFC); }},
+};
+
+bool HidesBackquote(std::string_view sql, const TDoubleByteCharset& charset) {
+  for (size_t at = 0; at + 1 < sql.size(); ++at)
+    if (charset.IsFirstHalf(sql[at]) && sql[++at] == '`') return true;
+  return false;
+}
+
 // Goes in front of a text, so that it costs no round trip and nothing can come between. The server's error has what
-// it found: Unknown character set: 'gbk, where names must be in utf8mb4'.
-constexpr std::string_view kRefuseHiddenBackquotes =
-    "SET character_set_client = IF(@@character_set_client IN ('big5', 'cp932', 'gb18030', 'gbk', 'sjis'), "
-    "CONCAT(@@character_set_client, ', where names must be in utf8mb4'), @@character_set_client); ";
+// it found: Unknown character set: 'gbk, where names must be in utf8mb4'. A raw text comes in the application's own
+// set, and passes in each that shows all its backquotes.
+std::string RefuseHiddenBackquotes(std::string_view sql, bool isRaw) {
+  std::string charsets;
+  for (const TDoubleByteCharset& charset : kDoubleByteCharsets)
+    if (!isRaw || HidesBackquote(sql, charset)) charsets.append(charsets.empty() ? "" : ", ").append(charset.Names);
+  if (charsets.empty()) return {};
+  return "SET character_set_client = IF(@@character_set_client IN (" + charsets +
+         "), CONCAT(@@character_set_client, ', where names must be in utf8mb4'), @@character_set_client); ";
+}
 
 }  // namespace
 
@@ -92,11 +114,12 @@ std::unique_ptr<TMySqlAnswer> TMyLink::Send(std::string_view sql, TMySqlPatience
   TakeUpUnlock();
   LastAnswer = nullptr;
   const bool hasPrologue = prologueStatements_ != 0;
-  const bool isChecked = quotesNames && IsServer41() && MayHideBackquote(sql);
+  std::string check;
+  if (quotesNames && IsServer41() && MayHideBackquote(sql))
+    check = RefuseHiddenBackquotes(sql, /*isRaw=*/WireCharset == "binary");
+  const bool isChecked = !check.empty();
   if ((!hasPrologue && !isChecked) || sql.empty()) return Api->Query(sql, patience);
-  std::string text = prologue_;
-  if (isChecked) text += kRefuseHiddenBackquotes;
-  auto answer = Api->Query(text.append(sql), patience);
+  auto answer = Api->Query((prologue_ + check).append(sql), patience);
   for (int done = 1; done < prologueStatements_; ++done) answer->NextResult();
   ForgetPrologue();
   if (hasPrologue && isChecked) answer->NextResult();

@@ -103,8 +103,8 @@ std::string TMyCatalogQuery::IsNamed(std::string_view column, std::string_view n
   constexpr std::string_view kInformationSchema = "information_schema";  // found in any case
   if (kelvorn::EqualsNoCase(name, kInformationSchema)) name = kInformationSchema;
   // By the first part the server finds a table without looking at the others.
-  return kelvorn::Format("%s = %s AND (@@lower_case_table_names OR CAST(%s AS BINARY) = %s)", column,
-                         NameLiteral(name), column, NameLiteral(name));
+  return kelvorn::Format("%s = %s AND (@@lower_case_table_names OR CAST(%s AS BINARY) = CONVERT(%s USING utf8))",
+                         column, NameLiteral(name), column, NameLiteral(name));
 }
 
 std::string FromDatabase(std::string_view database) {
