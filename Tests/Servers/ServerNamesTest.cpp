@@ -83,6 +83,19 @@ TEST_F(ServerNames, ArriveInTheApplicationsOwnCharacterSet) {
   }
 }
 
+// MySQL reads conditions on some of its catalog's views twice, in the session's mode.
+TEST_F(ServerNames, WithAnApostropheStayNamesInEveryMode) {
+  client.Run("CREATE TABLE `it's` (a INT PRIMARY KEY)");
+  client.Run("CREATE TABLE child (a INT, CONSTRAINT its FOREIGN KEY (a) REFERENCES `it's` (a))");
+  for (const char* mode : {"", "NO_BACKSLASH_ESCAPES"}) {
+    client.Run(std::string("SET sql_mode = '") + mode + "'");
+    const TCatalog catalog(client);
+    EXPECT_EQ(Show(catalog.ForeignKeys(nullptr, "it's", nullptr, nullptr), {12}), "its") << mode;
+    EXPECT_EQ(Show(catalog.PrimaryKeys(nullptr, "it's"), {4}), "a") << mode;
+    EXPECT_EQ(Show(catalog.Columns(nullptr, "it's"), {4}), "a") << mode;
+  }
+}
+
 TEST_F(ServerNames, OfAChangedRowsTableStayNames) {
   const TStatement cursor(client);
   SQLSetStmtAttr(cursor.Handle(), SQL_ATTR_CURSOR_TYPE, reinterpret_cast<SQLPOINTER>(SQL_CURSOR_STATIC), 0);

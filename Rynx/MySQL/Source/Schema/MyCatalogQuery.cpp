@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "Base/Bytes.h"
 #include "Base/Format.h"
 #include "Base/Text.h"
 #include "Columns/MyRowReader.h"
@@ -92,6 +93,11 @@ std::string TMyCatalogQuery::Literal(std::string_view text) const {
 }
 
 std::string TMyCatalogQuery::NameLiteral(std::string_view name) const {
+  // For its views MySQL 8 writes a condition down with backslashes before the apostrophes, and then reads it by the
+  // session's sql_mode, which may let the text end there.
+  const TMySQLVersion& server = command_.GetConnection().Version();
+  if (name.find('\'') != name.npos && !server.IsMariaDB && server.Major >= 8)
+    return "CONVERT(x'" + kelvorn::BytesToHex(kelvorn::AsBytes(name)) + "' USING utf8)";
   // The oldest servers know no character sets.
   if (kelvorn::CountCharacters(name) == name.size()) return Literal(name);
   std::string sql;
