@@ -33,8 +33,7 @@ void TODBCParameters::Start(const TAppDescriptors& buffers, const TIPDescriptors
     if (IsInput(parameter) && !isBound) throw EODBCError(ss07002);
     TParameterReader reader(buffer, parameter, formats);
     const size_t size = reader.IsVariable() ? buffer.OctetLength() : reader.FixedSize();
-    bindings_.push_back(
-        {buffers.Locate(buffer, static_cast<SQLLEN>(size)), IsInput(parameter), std::move(reader), number});
+    bindings_.push_back({buffers.Locate(buffer, static_cast<SQLLEN>(size)), IsInput(parameter), std::move(reader)});
   }
   boundVersions_ = versions;
 }
@@ -44,10 +43,10 @@ void TODBCParameters::StartColumns(const TAppDescriptors& buffers) {
   offset_ = buffers.BindOffset();
 }
 
-void TODBCParameters::AddColumn(const TAppDescriptors& buffers, SQLUSMALLINT number, const TAppDesc& buffer,
-                                const TIPDesc& column, const rynx::TFormatSettings& formats) {
+void TODBCParameters::AddColumn(const TAppDescriptors& buffers, const TAppDesc& buffer, const TIPDesc& column,
+                                const rynx::TFormatSettings& formats) {
   bindings_.push_back(
-      {buffers.Locate(buffer, buffer.OctetLength()), true, TParameterReader(buffer, column, formats), number, true});
+      {buffers.Locate(buffer, buffer.OctetLength()), true, TParameterReader(buffer, column, formats), true});
   values_.emplace_back();
   put_.emplace_back();
 }
@@ -110,7 +109,7 @@ TSQLState TODBCParameters::Read(SQLULEN set, TDiagnostics& diagnostics) {
   for (size_t index = 0; index < values_.size(); ++index) {
     const TSQLState state = ReadValue(index, set);
     if (state == ssSuccess) continue;
-    diagnostics.Add(state, {}, static_cast<int64_t>(set) + 1, bindings_[index].Number);
+    diagnostics.Add(state, {}, static_cast<int64_t>(set) + 1, static_cast<int32_t>(index) + 1);
     worst = std::max(worst, state);
     if (IsError(state)) break;
   }

@@ -17,7 +17,7 @@ class TODBCParameters {
              const rynx::TFormatSettings& formats);
   // The same for columns, which are then added one by one. Their values are counted in that order.
   void StartColumns(const TAppDescriptors& buffers);
-  void AddColumn(const TAppDescriptors& buffers, SQLUSMALLINT number, const TAppDesc& buffer, const TIPDesc& column,
+  void AddColumn(const TAppDescriptors& buffers, const TAppDesc& buffer, const TIPDesc& column,
                  const rynx::TFormatSettings& formats);
   // Whether the application leaves the column as it is in this row.
   bool IsIgnored(size_t index, SQLULEN set) const;
@@ -34,7 +34,7 @@ class TODBCParameters {
   void KeepSet(SQLULEN set);
   void ResumeSet(SQLULEN set);
 
-  // Reads a whole set. Answers the most severe condition; all are reported with their row and column. The values stay
+  // Reads a whole set. Answers the most severe condition; all are reported with set and parameter. The values stay
   // good until LeaveSet, which must come before the next set.
   TSQLState Read(SQLULEN set, TDiagnostics& diagnostics);
   // The same for one of the values, counted from 0. Reports nothing.
@@ -47,7 +47,6 @@ class TODBCParameters {
     TBoundBuffer Buffer;
     bool IsInput;
     TParameterReader Reader;
-    int32_t Number;
     bool IsColumn = false;
   };
   // A value that arrives in pieces.

@@ -91,7 +91,7 @@ void TODBCPositioned::BindColumns() {
       buffer.SetConciseType(ConvertInternalTypeToCType(VisibleType(records_.Fields()[index])));
       buffer.SetOctetLength(ard.Record(number)->OctetLength());
     }
-    buffers_.AddColumn(ard, number, buffer, ParameterFor(*statement_.IRD().Record(number)),
+    buffers_.AddColumn(ard, buffer, ParameterFor(*statement_.IRD().Record(number)),
                        statement_.Connection().Formats());
     columns_.push_back(index);
   }
