@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 
+#include "Base/ScopedValue.h"
 #include "Engine/MyDialect.h"
 #include "Schema/MyCatalogQuery.h"
 #include "SQL/ParamList.h"
@@ -241,12 +242,10 @@ TProcCall CreateProcCall(TMySQLCommand& command, std::string_view name, const TR
   TProcCall call =
       CreateProcCallByParams(name, info.IsFunction, ParseRoutineParams(info, &options), command.Options.QuoteNames);
   // The text alone would give a parameter for each marker, and none for the outputs.
-  const TMySQLCommand::TOptions own = command.Options;
-  command.Options.ScanParams = command.Options.DisableParamScan = false;
+  const kelvorn::TScopedValue keepsParams(command.Options.ScanParams, false);
+  const kelvorn::TScopedValue findsMarkers(command.Options.DisableParamScan, false);
   command.Options.StoredProc = true;
   command.SetSQL(call.UserSQL);
-  command.Options.ScanParams = own.ScanParams;
-  command.Options.DisableParamScan = own.DisableParamScan;
   if (!needDescribe) return call;
 
   command.Params().clear();
