@@ -54,7 +54,7 @@ class TMySQLCommand {
   int64_t RowsAffected() const { return rowsAffected_; }
   // The number that the first statement has given an AUTO_INCREMENT column; 0: none.
   uint64_t InsertId() const { return insertId_; }
-  // Of the result that was passed last, or where this stands.
+  // How many the server has about the first statement, where that has no rows.
   uint16_t Warnings() const { return warnings_; }
   // How many results without columns the last execution has passed, also when it failed then.
   size_t ResultsDone() const { return resultsDone_; }

@@ -89,7 +89,7 @@ void TAnswerStream::Fail(TPacketBuffer& packet, uint16_t code, const std::string
     session_.CheckInterruption();
     Step(packet);
   }
-  if (packet.Kind() == kError) session_.CheckTransaction(packet, false);
+  if (packet.Kind() == kError) session_.CheckTransaction(packet, /*isTold=*/false);
   WriteError(packet, code, message);
 }
 

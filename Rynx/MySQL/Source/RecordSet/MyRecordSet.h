@@ -242,7 +242,7 @@ class TMySQLRecordSet {
   // The rows that were written in transactions which the server may still roll back, or has.
   struct TWritten {
     std::shared_ptr<const TMySqlOutcome> Transaction;
-    TRecord Before;  // none where other values find the row since
+    TRecord Before;  // none where the row has got a new key
   };
   std::unordered_map<TItem, TWritten> written_;
   std::optional<TKeyAndDataFields> fetchKeys_;  // of smart fetch, whatever settings change meanwhile
