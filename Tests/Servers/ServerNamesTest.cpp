@@ -9,17 +9,16 @@
 namespace {
 
 const std::string kHostile = "中`; DROP TABLE victim; #";
+const std::string kQuoted = "`中``; DROP TABLE victim; #`";
 
 struct ServerNames : testing::Test {
   ServerNames() {
-    for (const std::string& sql :
-         {std::string("DROP DATABASE IF EXISTS catalog_names"), std::string("CREATE DATABASE catalog_names"),
-          std::string("USE catalog_names"), std::string("CREATE TABLE victim (a INT PRIMARY KEY)"),
-          "CREATE TABLE `中``" + kHostile.substr(4) + "` (a INT PRIMARY KEY, b INT)",
-          "INSERT INTO `中``" + kHostile.substr(4) + "` VALUES (1, 1)",
-          // What a server that reads GBK finds before the backquote that seems to end the name.
-          std::string("CREATE TABLE `涓璥` (a INT)")})
-      client.Run(sql);
+    client.Run("DROP DATABASE IF EXISTS catalog_names; CREATE DATABASE catalog_names; USE catalog_names");
+    client.Run("CREATE TABLE victim (a INT PRIMARY KEY)");
+    client.Run("CREATE TABLE " + kQuoted + " (a INT PRIMARY KEY, b INT)");
+    client.Run("INSERT INTO " + kQuoted + " VALUES (1, 1)");
+    // What a server that reads GBK finds before the backquote that seems to end the name.
+    client.Run("CREATE TABLE `涓璥` (a INT)");
   }
   ~ServerNames() { TClient().Run("DROP DATABASE catalog_names"); }
 
@@ -100,7 +99,7 @@ TEST_F(ServerNames, OfAChangedRowsTableStayNames) {
   const TStatement cursor(client);
   SQLSetStmtAttr(cursor.Handle(), SQL_ATTR_CURSOR_TYPE, reinterpret_cast<SQLPOINTER>(SQL_CURSOR_STATIC), 0);
   SQLSetStmtAttr(cursor.Handle(), SQL_ATTR_CONCURRENCY, reinterpret_cast<SQLPOINTER>(SQL_CONCUR_VALUES), 0);
-  cursor.Execute("SELECT a, b FROM `中``" + kHostile.substr(4) + "`");
+  cursor.Execute("SELECT a, b FROM " + kQuoted);
   SQLINTEGER b = 0;
   cursor.Check(SQLBindCol(cursor.Handle(), 2, SQL_C_SLONG, &b, 0, nullptr));
   ASSERT_TRUE(cursor.Fetch());
@@ -110,7 +109,7 @@ TEST_F(ServerNames, OfAChangedRowsTableStayNames) {
   ExpectRefusal(update);
   client.Run("SET NAMES utf8mb4");
   update();
-  EXPECT_EQ(client.Ask("SELECT b FROM `中``" + kHostile.substr(4) + "`"), (TTextRows{{"2"}}));
+  EXPECT_EQ(client.Ask("SELECT b FROM " + kQuoted), (TTextRows{{"2"}}));
 }
 
 }  // namespace
