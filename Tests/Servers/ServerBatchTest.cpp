@@ -176,8 +176,7 @@ TEST(ServerBatch, FindsAPathWithABackslash) {
   client.Run("INSERT INTO server_batch (d) SELECT JSON_OBJECT(CONCAT('a', CHAR(92 USING utf8mb4), 'b'), 7)");
   std::vector<std::string> values = {"JSON_VALUE(d, ?)",
                                      "(SELECT x FROM JSON_TABLE(d, '$' COLUMNS (x INT PATH ?)) t)"};
-  if (client.Ask("SELECT VERSION()")[0][0].find("MariaDB") == std::string::npos)
-    values.insert(values.end(), {"d->?", "d->>?"});
+  if (!client.IsMariaDB()) values.insert(values.end(), {"d->?", "d->>?"});
   char path[] = R"($."a\\b")";
   const TStatement statement(client);
   SQLBindParameter(statement.Handle(), 1, SQL_PARAM_INPUT, SQL_C_CHAR, SQL_VARCHAR, 9, 0, path, 0, nullptr);

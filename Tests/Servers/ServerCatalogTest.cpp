@@ -39,7 +39,6 @@ struct ServerCatalog : testing::Test {
 
   const TClient client{"Database=catalog"};
   const TCatalog catalog{client};
-  const bool isMariaDB = client.Ask("SELECT VERSION()")[0][0].find("MariaDB") != std::string::npos;
 };
 
 TEST_F(ServerCatalog, TellsAllWhateverTheSessionsLimit) {
@@ -83,7 +82,7 @@ TEST_F(ServerCatalog, TellsNamesApartAsTheServerDoes) {
 TEST_F(ServerCatalog, DescribesColumnsAsResultsDo) {
   std::vector<std::string> types = {"JSON",      "LONGTEXT", "BLOB", "BINARY(3)", "TIMESTAMP(3) NULL",
                                     "ENUM('a')", "POINT"};
-  if (!isMariaDB) types.push_back("VECTOR(3)");
+  if (!client.IsMariaDB()) types.push_back("VECTOR(3)");
   for (const std::string& type : types) {
     client.Run("DROP TABLE IF EXISTS types");
     client.Run("CREATE TABLE types (a " + type + ")");
@@ -109,7 +108,7 @@ TEST_F(ServerCatalog, FindsTheColumnsThatChangeWithTheirRow) {
 }
 
 TEST_F(ServerCatalog, ListsAnIndexOnAnExpression) {
-  if (isMariaDB) GTEST_SKIP() << "MariaDB has none";
+  if (client.IsMariaDB()) GTEST_SKIP() << "MariaDB has none";
   client.Run("CREATE TABLE computed (a INT, KEY k ((a * 2)))");
   EXPECT_EQ(Show(catalog.Statistics(nullptr, "computed"), {6, 9}), "k|");
   client.Run("DROP TABLE computed");

@@ -81,7 +81,7 @@ TEST(ServerChanges, AreRefusedForRowsThatTheTableDoesNotHold) {
       "SELECT id, name, COUNT(*) FROM t GROUP BY id, name WITH ROLLUP",
       "SELECT days.n, days.name, day FROM t LEFT JOIN days ON n = id",
   };
-  if (client.Ask("SELECT VERSION()")[0][0].find("MariaDB") != std::string::npos) {
+  if (client.IsMariaDB()) {
     client.Run("ALTER TABLE t ADD SYSTEM VERSIONING; UPDATE t SET name = 'c'");
     queries.push_back("SELECT * FROM t FOR SYSTEM_TIME ALL WHERE name < 'c'");
   }

@@ -46,7 +46,6 @@ TEST_F(ServerSession, IsKilled) {
 }
 
 TEST_F(ServerSession, IsLostWhenItHasBeenIdleForTooLong) {
-  const bool isMariaDB = Watcher.Ask("SELECT VERSION()")[0][0].find("MariaDB") != std::string::npos;
   for (const bool compress : {false, true}) {
     TMySQLAPIDirect session;
     Connect(session, compress);
@@ -58,7 +57,8 @@ TEST_F(ServerSession, IsLostWhenItHasBeenIdleForTooLong) {
     } catch (const EMySqlException& error) {
       EXPECT_EQ(error.ErrorCode(), 2013) << compress;
       // MariaDB goes without a word.
-      EXPECT_TRUE(isMariaDB || error.Message().find("wait_timeout") != std::string::npos) << error.Message();
+      EXPECT_TRUE(Watcher.IsMariaDB() || error.Message().find("wait_timeout") != std::string::npos)
+          << error.Message();
     }
   }
 }

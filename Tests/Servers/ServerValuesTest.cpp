@@ -72,8 +72,7 @@ TEST(ServerValues, GoAndComeBackInTheirOwnFormAlone) {
   };
   std::vector<TCase> cases = {
       {"BIT(10)", "513", SQL_C_UBIGINT, SQL_BIGINT}, {"BINARY(3)", "'a'"}, {"POINT", "POINT(1, -2)"}};
-  if (client.Ask("SELECT VERSION()")[0][0].find("MariaDB") == std::string::npos)
-    cases.push_back({"VECTOR(2)", "STRING_TO_VECTOR('[1, -2]')"});
+  if (!client.IsMariaDB()) cases.push_back({"VECTOR(2)", "STRING_TO_VECTOR('[1, -2]')"});
   for (const TCase& c : cases) {
     SCOPED_TRACE(c.Column);
     client.Run(std::string("CREATE TEMPORARY TABLE own_form (c ") + c.Column + ")");

@@ -38,6 +38,7 @@ class TClient {
   // For a test's own set-up and questions.
   void Run(const std::string& sql) const;
   TTextRows Ask(const std::string& sql) const;
+  bool IsMariaDB() const { return Ask("SELECT VERSION()")[0][0].find("MariaDB") != std::string::npos; }
 
  private:
   SQLHENV environment_ = nullptr;
