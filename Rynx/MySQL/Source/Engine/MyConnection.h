@@ -60,7 +60,8 @@ class TMySQLConnection {
   void Cancel(std::atomic<bool>& mark) { link_->Api->Cancel(mark); }
 
   // For the driver's own statements, under the connection time-out: one without rows, and one value of the first row
-  // (nothing when there is no row or the value is NULL). OpenRecordSet gives all rows.
+  // (nothing when there is no row or the value is NULL). A SELECT needs a LIMIT of its own there, for the session's
+  // may be 0. OpenRecordSet gives all rows.
   void ExecuteSQL(std::string_view sql);
   std::optional<std::string> SingleValue(std::string_view sql, size_t column = 0);
   // For one who can neither wait nor fail: UNLOCK TABLES travels in front of the next statement.
