@@ -55,6 +55,7 @@ TCatalogResult TODBCMetaData::SQLPrimaryKeys(const TCatalogArguments& arguments)
 
 // SHOW also knows temporary tables, but a name only as it is written.
 TCatalogRows TODBCMetaData::GetPrimaryKeys(const TNames& names) {
+  // Here and below, the bytes of the names keep tables apart that the collation takes for equal.
   if (query_.MetadataID && !IsOldServer())
     return query_.Ask(
         "SELECT TABLE_SCHEMA, NULL, TABLE_NAME, COLUMN_NAME, SEQ_IN_INDEX, INDEX_NAME FROM "

@@ -27,7 +27,8 @@ struct TEscapeRules {
   bool InApostrophes;
   bool InDoubleQuotes;
 };
-// Whether its quoted texts end under these rules where the parser lets them end.
+// Whether its quoted texts, and the comments that the server runs, end under these rules where the parser lets them
+// end.
 bool ReadsAlike(TSQLParser parser, TEscapeRules rules);
 bool ReadsAlikeInEveryMode(TSQLParser parser);
 

@@ -65,9 +65,9 @@ inline constexpr int32_t kNoSuchObject[] = {
     1146,  // the table doesn't exist
 };
 
-// The statements that every server knows, and the places of the values in their rows. Without a database they are for
-// the current one.
+// A statement that every server knows. Without a database it is for the current one.
 std::string ShowColumnsSQL(std::string_view database, std::string_view table);
+// The places of the values in its rows, and in those of SHOW INDEX.
 enum TShowColumns { scField, scType, scNull, scKey, scDefault };
 enum TShowIndex {
   siTable,
