@@ -80,6 +80,20 @@ TEST(QueryText, SetsTheOrder) {
   for (const auto& c : cases) EXPECT_EQ(SetSQLOrderBy(TSQLParser(c.sql), c.fields), c.expected);
 }
 
+TEST(QueryText, TakesNoNameForARequestForOtherRows) {
+  const struct {
+    std::string_view sql;
+    bool hasOthers;
+  } cases[] = {
+      {"SELECT a FROM t GROUP BY a WITH ROLLUP", true},
+      {"SELECT a FROM t GROUP BY ROLLUP (a)", true},
+      {"SELECT a FROM t GROUP BY a, t.rollup", false},
+      {"SELECT a FROM t FOR /* all */ SYSTEM_TIME ALL", true},
+      {"SELECT a FROM system_time JOIN u ON u.a = system_time.system_time", false},
+  };
+  for (const auto& c : cases) EXPECT_EQ(ShowsOtherRows(TQueryClauses(TSQLParser(c.sql))), c.hasOthers) << c.sql;
+}
+
 TEST(QueryText, FindsTheTablesOfAQuery) {
   const std::string deep = "SELECT 1 FROM " + std::string(60000, '(') + "t";
   const struct {

@@ -38,6 +38,13 @@ std::string_view ClauseAt(const TSQLParser& parser) {
   return *word;
 }
 
+// Whether the second word or symbol follows the first one somewhere. Alone, either may be a name.
+bool HasPair(TSQLParser text, std::string_view first, std::string_view second) {
+  while (text.ToLexem(first))
+    if (Ahead(text).Token().Is(second)) return true;
+  return false;
+}
+
 bool IsName(const TSQLToken& token) {
   return token.Kind == tkWord || token.Kind == tkQuotedName || token.Kind == tkString;
 }
@@ -162,7 +169,8 @@ bool CombinesRows(const TQueryClauses& query) {
 }
 
 bool ShowsOtherRows(const TQueryClauses& query) {
-  return query.Read("GROUP").ToLexem("ROLLUP") || query.Read("FROM").ToLexem("SYSTEM_TIME");
+  return HasPair(query.Read("GROUP"), "WITH", "ROLLUP") || HasPair(query.Read("GROUP"), "ROLLUP", "(") ||
+         HasPair(query.Read("FROM"), "FOR", "SYSTEM_TIME");
 }
 
 // Brackets around a list of tables make no difference here, so that no depth of them needs to be kept.
