@@ -277,16 +277,18 @@ TEST(Changes, LeaveAColumnAloneWhoseBufferHoldsLessThanItsValue) {
 }
 
 TEST(Changes, WriteAValueAgainThatWasRolledBack) {
-  TClient client;
-  client.Run("CREATE TEMPORARY TABLE t (id INT PRIMARY KEY, v FLOAT); INSERT t VALUES (1, 1.5)");
-  client.SetAutoCommit(false);
-  TCursor cursor(client, SQL_CURSOR_STATIC, 1, "SELECT id, v FROM t");
-  cursor.Scroll(SQL_FETCH_FIRST);
-  cursor.Put(1, 1, "2.5");
-  for (const bool isKept : {false, true}) {
-    cursor.SetPos(1, SQL_UPDATE);
-    isKept ? client.Commit() : client.Rollback();
-    EXPECT_EQ(client.Ask("SELECT v FROM t"), (TTextRows{{isKept ? "2.5" : "1.5"}}));
+  for (const char* key : {"PRIMARY KEY", ""}) {
+    TClient client;
+    client.Run(std::string("CREATE TEMPORARY TABLE t (id INT ") + key + ", v FLOAT); INSERT t VALUES (1, 1.5)");
+    client.SetAutoCommit(false);
+    TCursor cursor(client, SQL_CURSOR_STATIC, 1, "SELECT id, v FROM t");
+    cursor.Scroll(SQL_FETCH_FIRST);
+    cursor.Put(1, 1, "2.5");
+    for (const bool isKept : {false, true}) {
+      cursor.SetPos(1, SQL_UPDATE);
+      isKept ? client.Commit() : client.Rollback();
+      EXPECT_EQ(client.Ask("SELECT v FROM t"), (TTextRows{{isKept ? "2.5" : "1.5"}})) << key;
+    }
   }
 }
 

@@ -79,10 +79,12 @@ std::optional<int64_t> TMySQLRecordSet::Apply(_TStatementType kind, TItem& item,
   if (affected.value_or(0) == 0 || kind == _stDelete || (kind == _stInsert && !data_)) return affected;
   TRecord changed = updater_->ChangedRecord(old, values);
   if (kind == _stUpdate) {
+    const bool hasKey = !keys_->Keys.empty();
     const auto isNew = [&](size_t i) {
-      return old[i].IsNull() != changed[i].IsNull() || old[i].Text() != changed[i].Text();
+      return (hasKey || CanBeCompared(fields_[i])) &&
+             (old[i].IsNull() != changed[i].IsNull() || old[i].Text() != changed[i].Text());
     };
-    NoteWritten(item, old, std::ranges::any_of(keys_->Keys.empty() ? keys_->Data : keys_->Keys, isNew));
+    NoteWritten(item, old, std::ranges::any_of(hasKey ? keys_->Keys : keys_->Data, isNew));
     PutRecord(item, std::move(changed));
     if (encryption_) encryption_->NoteEncrypted(item, values);
   } else {
