@@ -297,6 +297,18 @@ TEST_F(RecordSet, HasItsChangesUndoneUpToASavepoint) {
   EXPECT_EQ(MessageOf([&] { transaction.CommitRetaining(); }), "Operation is not supported by the database");
 }
 
+TEST_F(RecordSet, KeepsNoRowsForATransactionThatWasCommitted) {
+  Connection.SetAutoCommit(false);
+  Open(fmFetchAll);
+  std::weak_ptr<const TMySqlOutcome> last;
+  for (TItem item : {1, 2}) {
+    EXPECT_EQ(records.Apply(_stUpdate, item, std::vector<std::optional<TParamValue>>{{}, TTextValue{"new"}}), 1);
+    EXPECT_TRUE(last.expired());
+    last = Connection.Transaction();
+    Connection.Commit();
+  }
+}
+
 TEST_F(RecordSet, FetchesAsItsPropertiesSay) {
   const auto stored = [&](TPropertyCode code, const Variant& value) {
     records.SetProp(code, value);

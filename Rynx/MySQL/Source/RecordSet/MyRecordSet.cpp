@@ -229,6 +229,7 @@ void TMySQLRecordSet::Close() {
   keys_.reset();
   fetchKeys_.reset();
   written_.clear();
+  writing_.reset();
   isActive_ = false;
   exec_ = nullptr;
   sql_ = {};

@@ -245,6 +245,8 @@ class TMySQLRecordSet {
     TRecord Before;  // none where the row has got a new key
   };
   std::unordered_map<TItem, TWritten> written_;
+  // The last of those transactions.
+  std::shared_ptr<const TMySqlOutcome> writing_;
   std::optional<TKeyAndDataFields> fetchKeys_;  // of smart fetch, whatever settings change meanwhile
   std::unique_ptr<TSmartFetchInfo> smartFetch_;
 

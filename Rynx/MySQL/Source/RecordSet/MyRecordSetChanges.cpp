@@ -98,8 +98,11 @@ std::optional<int64_t> TMySQLRecordSet::Apply(_TStatementType kind, TItem& item,
 
 void TMySQLRecordSet::NoteWritten(TItem item, TRowValues old, bool hasNewKey) {
   if (!connection_.IsServerInTransaction()) return;
-  TWritten& written = written_[item];
   const auto transaction = connection_.Transaction();
+  // A long cursor may write all of its rows, a thousand in each transaction.
+  if (std::exchange(writing_, transaction) != transaction)
+    std::erase_if(written_, [](const auto& entry) { return entry.second.Transaction->IsCommitted.load(); });
+  TWritten& written = written_[item];
   if (hasNewKey)
     written = {transaction, {}};
   else if (written.Transaction != transaction)
