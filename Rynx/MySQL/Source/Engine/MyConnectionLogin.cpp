@@ -16,8 +16,6 @@ std::string HostOf(const std::string& server) {
   return server.substr(0, server.find(','));
 }
 
-constexpr const char* kRaw = "binary";  // texts come and go as the bytes that they are stored in
-
 // The character set that the application asks for, or nothing. The name becomes part of a statement.
 std::string CharsetOf(const TMySQLSettings& settings) {
   if (settings.UseUnicode) return {};
@@ -38,7 +36,7 @@ TMySqlOptions OptionsOf(const TMySQLSettings& settings) {
   options.User = settings.Username;
   options.Password = settings.Password;
   options.Database = settings.Database;
-  if (CharsetOf(settings) == kRaw) options.Charset = kRaw;
+  if (CharsetOf(settings) == kRawCharset) options.Charset = kRawCharset;
   options.ConnectTimeout = settings.ConnectionTimeout;
   options.Compress = settings.Compress;
   options.Interactive = settings.Interactive;
@@ -75,7 +73,7 @@ void KillQueryOf(TMySQLAPI& other, TMySqlOptions options, uint32_t threadId) {
 // it. So no text can be taken for another, or end its literal, in a character set where bytes have several meanings.
 struct TCharsets {
   TCharsets(const TMySQLSettings& settings, const TMySQLVersion& server) : Used(CharsetOf(settings)) {
-    Wire = Used == kRaw ? kRaw : server.IsAtLeast(5, 5, 3) ? "utf8mb4" : "utf8";
+    Wire = Used == kRawCharset ? kRawCharset : server.IsAtLeast(5, 5, 3) ? "utf8mb4" : "utf8";
     if (Used.empty()) Used = Wire;
   }
 
@@ -156,7 +154,7 @@ void TMySQLConnection::SetUpSession() {
     charsets.NoteIn(link);
   } else {
     link.Precede("SET " + autoCommit);
-    link.WireCharset = kRaw;
+    link.WireCharset = kRawCharset;
     link.UsedCharset.clear();
   }
   link.NeedBackslashes = !settings_.CheckBackslashes || link.AskEscapeRules(Timeout()).InApostrophes;

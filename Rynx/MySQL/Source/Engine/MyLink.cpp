@@ -116,7 +116,7 @@ std::unique_ptr<TMySqlAnswer> TMyLink::Send(std::string_view sql, TMySqlPatience
   const bool hasPrologue = prologueStatements_ != 0;
   std::string check;
   if (quotesNames && IsServer41() && MayHideBackquote(sql))
-    check = RefuseHiddenBackquotes(sql, /*isRaw=*/WireCharset == "binary");
+    check = RefuseHiddenBackquotes(sql, /*isRaw=*/WireCharset == kRawCharset);
   const bool isChecked = !check.empty();
   if ((!hasPrologue && !isChecked) || sql.empty()) return Api->Query(sql, patience);
   auto answer = Api->Query((prologue_ + check).append(sql), patience);

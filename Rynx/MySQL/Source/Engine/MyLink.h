@@ -27,6 +27,9 @@ constexpr TZnIsolationLevel LastOf(TZnIsolationLevel) {
 // "TRANSACTION ISOLATION LEVEL" and its name. Raises an error for one that the server does not have.
 std::string IsolationClause(TZnIsolationLevel level);
 
+// With this character set texts come and go as the bytes that they are stored in.
+inline constexpr const char* kRawCharset = "binary";
+
 class TMyLink {
  public:
   using TTurn = std::unique_lock<std::timed_mutex>;
