@@ -62,7 +62,7 @@ TEST_F(ServerNames, ArriveInTheApplicationsOwnCharacterSet) {
   struct {
     const char* Charset;
     std::string Name, Hostile;
-  } const cases[] = {{"gbk", "\xB1\xED", "\xE4`; DROP TABLE victim; #"},           // 表
+  } const cases[] = {{"gbk", "\xB1\xED\xD2\xBB", "\xE4`; DROP TABLE victim; #"},   // 表一, whose end could be UTF-8
                      {"sjis", "\x95\xB6\x8E\x9A", "\x95`; DROP TABLE victim; #"},  // 文字
                      {"big5", "\xA4\xE5", "\xA4`; DROP TABLE victim; #"},          // 文
                      {"latin1", "caf\xE9", "\xE9`; DROP TABLE victim; #"}};
@@ -83,16 +83,20 @@ TEST_F(ServerNames, ArriveInTheApplicationsOwnCharacterSet) {
 }
 
 // MySQL reads conditions on some of its catalog's views twice, in the session's mode.
-TEST_F(ServerNames, WithAnApostropheStayNamesInEveryMode) {
-  client.Run("CREATE TABLE `it's` (a INT PRIMARY KEY)");
-  client.Run("CREATE TABLE child (a INT, CONSTRAINT its FOREIGN KEY (a) REFERENCES `it's` (a))");
-  for (const char* mode : {"", "NO_BACKSLASH_ESCAPES"}) {
-    client.Run(std::string("SET sql_mode = '") + mode + "'");
-    const TCatalog catalog(client);
-    EXPECT_EQ(Show(catalog.ForeignKeys(nullptr, "it's", nullptr, nullptr), {12}), "its") << mode;
-    EXPECT_EQ(Show(catalog.PrimaryKeys(nullptr, "it's"), {4}), "a") << mode;
-    EXPECT_EQ(Show(catalog.Columns(nullptr, "it's"), {4}), "a") << mode;
-  }
+TEST_F(ServerNames, WithAnApostropheOrABackslashStayNamesInEveryMode) {
+  client.Run("CREATE TABLE `it's\\中` (a INT PRIMARY KEY)");
+  client.Run("CREATE TABLE child (a INT, CONSTRAINT its FOREIGN KEY (a) REFERENCES `it's\\中` (a))");
+  const TClient own("Character Set=binary;Database=catalog_names");
+  own.Run("SET NAMES gbk");
+  const std::pair<const TClient&, const char*> sessions[] = {{client, "it's\\中"}, {own, "it's\\\xD6\xD0"}};
+  for (const auto& [session, name] : sessions)
+    for (const char* mode : {"", "NO_BACKSLASH_ESCAPES"}) {
+      session.Run(std::string("SET sql_mode = '") + mode + "'");
+      const TCatalog catalog(session);
+      EXPECT_EQ(Show(catalog.ForeignKeys(nullptr, name, nullptr, nullptr), {12}), "its") << name << mode;
+      EXPECT_EQ(Show(catalog.PrimaryKeys(nullptr, name), {4}), "a") << name << mode;
+      EXPECT_EQ(Show(catalog.Columns(nullptr, name), {4}), "a") << name << mode;
+    }
 }
 
 TEST_F(ServerNames, OfAChangedRowsTableStayNames) {

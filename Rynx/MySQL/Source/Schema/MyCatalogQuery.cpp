@@ -93,13 +93,17 @@ std::string TMyCatalogQuery::Literal(std::string_view text) const {
 }
 
 std::string TMyCatalogQuery::NameLiteral(std::string_view name) const {
-  // For its views MySQL 8 writes a condition down with backslashes before the apostrophes, and then reads it by the
-  // session's sql_mode, which may let the text end there.
-  const TMySQLVersion& server = command_.GetConnection().Version();
-  if (name.find('\'') != name.npos && !server.IsMariaDB && server.Major >= 8)
-    return "CONVERT(x'" + kelvorn::BytesToHex(kelvorn::AsBytes(name)) + "' USING utf8)";
+  const TMySQLConnection& connection = command_.GetConnection();
+  const bool isRaw = connection.UsedCharset() == kRawCharset;  // the name is in the application's own set
+  // For its views MySQL 8 writes a condition down with backslashes before apostrophes and backslashes, and then reads
+  // it by the session's sql_mode, which may let the text end there.
+  const TMySQLVersion& server = connection.Version();
+  if (name.find_first_of("'\\") != name.npos && !server.IsMariaDB && server.Major >= 8) {
+    const std::string bytes = "x'" + kelvorn::BytesToHex(kelvorn::AsBytes(name)) + "'";
+    return "CONVERT(" + (isRaw ? "CAST(" + bytes + " AS CHAR)" : bytes) + " USING utf8)";
+  }
   // The oldest servers know no character sets.
-  if (kelvorn::CountCharacters(name) == name.size()) return Literal(name);
+  if (isRaw || kelvorn::CountCharacters(name) == name.size()) return Literal(name);
   std::string sql;
   command_.Literals().AppendName(sql, name);
   return sql;
