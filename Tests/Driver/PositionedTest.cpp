@@ -292,6 +292,19 @@ TEST(Changes, WriteAValueAgainThatWasRolledBack) {
   }
 }
 
+TEST(Changes, FailForARowWhoseNewKeyWasRolledBack) {
+  TClient client;
+  client.Run("CREATE TEMPORARY TABLE t (id INT PRIMARY KEY, v FLOAT); INSERT t VALUES (1, 1.5)");
+  client.SetAutoCommit(false);
+  TCursor cursor(client, SQL_CURSOR_STATIC, 1, "SELECT id, v FROM t");
+  cursor.Scroll(SQL_FETCH_FIRST);
+  cursor.Put(1, 2, "2.5");
+  cursor.SetPos(1, SQL_UPDATE);
+  client.Rollback();
+  cursor.IdLength[0] = SQL_COLUMN_IGNORE;
+  EXPECT_EQ(FailureOf([&] { cursor.SetPos(1, SQL_UPDATE); }), "01001");
+}
+
 TEST(Changes, WriteNoValueOfAnotherRowIntoOneThatCouldNotBeFetched) {
   const TClient client;
   client.Run(

@@ -204,14 +204,16 @@ SQLUSMALLINT TODBCPositioned::AddRecord(SQLULEN row) {
 }
 
 SQLUSMALLINT TODBCPositioned::UpdateRecord(SQLULEN row, TItem item) {
-  records_.CompleteRecord(item);  // what a rollback has taken back is not what the buffers were filled from
+  // What a rollback has taken back is not what the buffers were filled from.
+  const bool isKnown = records_.CompleteRecord(item);
   const rynx::TRowValues old = records_.GetRecord(item);
   if (!PutRowData(row, old)) return SQL_ROW_ERROR;
   for (const size_t column : others_)
     if (!statement_.Rowset().IsUntouched(column, old[column], row))
       Report(ss01001, row, "The column is none of the table that is changed, and keeps its value", column);
   const auto isSupplied = [](const auto& value) { return value.has_value(); };
-  if (keepsValue_ && std::ranges::none_of(values_, isSupplied)) return SQL_ROW_SUCCESS;  // as it was fetched
+  const bool isAsFetched = keepsValue_ && std::ranges::none_of(values_, isSupplied);
+  if (isKnown && isAsFetched) return SQL_ROW_SUCCESS;
   return Apply(rynx::_stUpdate, row, item) ? SQL_ROW_UPDATED : SQL_ROW_ERROR;
 }
 
