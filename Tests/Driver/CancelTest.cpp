@@ -12,13 +12,14 @@
 
 namespace {
 
-// Cancels the statement from another thread once the server runs it, and says how many seconds it took from then
-// until `action` ended.
-double SecondsToEnd(const TStatement& statement, const std::string& whetherItRuns, const auto& action) {
+// Cancels the statement from another thread once its session runs one with this beginning, and says how many seconds
+// it took from then until `action` ended.
+double SecondsToEnd(const TStatement& statement, const std::string& session, const std::string& beginning,
+                    const auto& action) {
   std::chrono::steady_clock::time_point cancelled;
   std::thread other([&] {
     const TClient watcher;
-    EXPECT_TRUE(Await([&] { return !watcher.Ask(whetherItRuns).empty(); }));
+    EXPECT_TRUE(Await([&] { return watcher.SeesSession(session, beginning); }));
     cancelled = std::chrono::steady_clock::now();
     EXPECT_EQ(SQLCancel(statement.Handle()), SQL_SUCCESS);
   });
@@ -39,7 +40,7 @@ TEST(Cancel, EndsAQueryAndNothingElse) {
        {"SELECT SLEEP(30)", "DO SLEEP(30)", "SELECT COUNT(*) FROM seq_1_to_1000000 a, seq_1_to_1000000 b",
         "UPDATE cancel_goes_on SET a = SLEEP(30)"}) {
     const auto execute = [&] { EXPECT_EQ(FailureOf([&] { statement.Execute(sql); }), "HY008") << sql; };
-    EXPECT_TRUE(CanEndWithin(1, [&] { return SecondsToEnd(statement, WhetherItRuns(id, sql), execute); })) << sql;
+    EXPECT_TRUE(CanEndWithin(1, [&] { return SecondsToEnd(statement, id, sql, execute); })) << sql;
   }
   EXPECT_EQ(client.Ask("SELECT a FROM cancel_goes_on"), (TTextRows{{"1"}}));
   client.Commit();
@@ -53,7 +54,7 @@ TEST(Cancel, EndsAResultThatIsBeingRead) {
   const auto attempt = [&] {
     const TStatement statement(client);
     statement.Execute("SELECT REPEAT('x', 1000) FROM seq_1_to_1000000000");
-    return SecondsToEnd(statement, WhetherItRuns(id, "SELECT REPEAT"), [&] {
+    return SecondsToEnd(statement, id, "SELECT REPEAT", [&] {
       const std::string state = FailureOf([&] {
         while (statement.Fetch()) {
         }

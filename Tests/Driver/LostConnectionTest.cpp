@@ -23,7 +23,7 @@ struct ALostConnection : testing::Test {
   // For this connection it is as if the server had died.
   void Kill() {
     TClient().Run("KILL " + id_);
-    while (!TClient().Ask("SELECT 1 FROM information_schema.processlist WHERE id = " + id_).empty()) {
+    while (TClient().SeesSession(id_)) {
     }
   }
 

@@ -51,9 +51,9 @@ TEST(Cancel, IsOverWhenTheCancelledCallReturns) {
   for (int i = 0; i < 5 * kWaysToGoOn; ++i) {
     auto client = std::make_unique<TClient>();
     auto statement = std::make_unique<TStatement>(*client);
-    const std::string whetherItRuns = WhetherItRuns(client->Ask("SELECT CONNECTION_ID()")[0][0], "DO SLEEP");
+    const std::string id = client->Ask("SELECT CONNECTION_ID()")[0][0];
     const std::jthread canceller([&, handle = statement->Handle()] {
-      EXPECT_TRUE(Await([&] { return !watcher.Ask(whetherItRuns).empty(); }));
+      EXPECT_TRUE(Await([&] { return watcher.SeesSession(id, "DO SLEEP"); }));
       EXPECT_EQ(SQLCancel(handle), SQL_SUCCESS);
     });
     EXPECT_EQ(FailureOf([&] { statement->Execute("DO SLEEP(100)"); }), "HY008");
@@ -93,7 +93,7 @@ TEST(Threads, NeedNotWaitForEachOther) {
   const std::string id = client.Ask("SELECT CONNECTION_ID()")[0][0];
   holder.Run("DO GET_LOCK('threads', 0)");
   std::thread busy([&] { client.Run("DO GET_LOCK('threads', 120)"); });
-  EXPECT_TRUE(Await([&] { return !holder.Ask(WhetherItRuns(id, "DO GET_LOCK")).empty(); }));
+  EXPECT_TRUE(Await([&] { return holder.SeesSession(id, "DO GET_LOCK"); }));
 
   const TStatement cancelled(client), impatient(client);
   SQLSetStmtAttr(impatient.Handle(), SQL_ATTR_QUERY_TIMEOUT, Number(1), 0);

@@ -1,7 +1,6 @@
 // How sessions and statements end before their time.
 #include <gtest/gtest.h>
 
-#include <algorithm>
 #include <thread>
 
 #include "Protocol/MySqlApi.h"
@@ -25,13 +24,8 @@ struct ServerSession : testing::Test {
     options.SSL.Enabled = options.SSL.TrustServerCertificate = true;  // MySQL wants it for the password
     session.Connect(options);
   }
-  bool Lives(const TMySQLAPIDirect& session) const { return Runs(std::to_string(session.ThreadId()), ""); }
-  // MySQL cannot read INFORMATION_SCHEMA's list while any session runs a statement with a byte that its character set
-  // lacks.
-  bool Runs(const std::string& id, const std::string& beginning) const {
-    return std::ranges::any_of(Watcher.Ask("SHOW PROCESSLIST"), [&](const std::vector<std::string>& session) {
-      return session[0] == id && session[7].starts_with(beginning);
-    });
+  bool Lives(const TMySQLAPIDirect& session) const {
+    return Watcher.SeesSession(std::to_string(session.ThreadId()));
   }
 
   const TClient Watcher;
@@ -68,7 +62,7 @@ TEST_F(ServerSession, GoesOnAfterACancel) {
   const std::string id = client.Ask("SELECT CONNECTION_ID()")[0][0];
   const TStatement statement(client);
   const std::jthread canceller([&] {
-    EXPECT_TRUE(Await([&] { return Runs(id, "SELECT SLEEP"); }));
+    EXPECT_TRUE(Await([&] { return Watcher.SeesSession(id, "SELECT SLEEP"); }));
     EXPECT_EQ(SQLCancel(statement.Handle()), SQL_SUCCESS);
   });
   EXPECT_EQ(FailureOf([&] { statement.Execute("SELECT SLEEP(100)"); }), "HY008");

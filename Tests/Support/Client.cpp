@@ -1,5 +1,7 @@
 #include "Support/Client.h"
 
+#include <algorithm>
+
 #include "Support/Arguments.h"
 #include "Support/TestServer.h"
 
@@ -79,6 +81,15 @@ TTextRows TClient::Ask(const std::string& sql) const {
   const TStatement statement(*this);
   statement.Execute(sql);
   return statement.Rows();
+}
+
+// MySQL cannot read INFORMATION_SCHEMA's list while any session runs a statement with a byte that its character set
+// lacks.
+bool TClient::SeesSession(const std::string& id, const std::string& beginning) const {
+  enum { kId = 0, kStatement = 7 };
+  return std::ranges::any_of(Ask("SHOW PROCESSLIST"), [&](const TTextRow& session) {
+    return session[kId] == id && session[kStatement].starts_with(beginning);
+  });
 }
 
 TStatement::TStatement(const TClient& client) {

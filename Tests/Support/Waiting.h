@@ -42,11 +42,6 @@ bool IsWoken(const auto& step) {
   return step.wait_for(std::chrono::minutes(1)) == std::future_status::ready;
 }
 
-// The query that has a row while the session with this number runs a statement with this beginning.
-inline std::string WhetherItRuns(const std::string& id, const std::string& beginning) {
-  return "SELECT 1 FROM information_schema.processlist WHERE id = " + id + " AND info LIKE '" + beginning + "%'";
-}
-
 double SecondsOf(const auto& step) {
   const auto start = std::chrono::steady_clock::now();
   step();
