@@ -135,14 +135,13 @@ TEST(ServerBatch, PreparesOnceForNumbersOfAllTypes) {
 // After a failure MySQL may read a marker's values otherwise. Elsewhere that costs no round trip.
 TEST(ServerBatch, PreparesAnewAfterAFailureOnlyForMySQL) {
   const TClient client;
-  const bool isMariaDB = client.Ask("SELECT VERSION()")[0][0].find("MariaDB") != std::string::npos;
   CreateTable(client, "INT PRIMARY KEY");
   client.Run("INSERT INTO server_batch VALUES (0, 7)");
   const int before = CountPrepared(client);
   TInserts inserts(client, 1);
   for (int i = 0; i < 3; ++i) inserts.Send(Values()[1]);
   EXPECT_EQ(inserts.Outcomes, std::vector<std::string>(3, "HY000"));
-  EXPECT_EQ(CountPrepared(client) - before, isMariaDB ? 1 : 3);
+  EXPECT_EQ(CountPrepared(client) - before, client.IsMariaDB() ? 1 : 3);
 }
 
 TEST(ServerBatch, FindsNoOtherRowsBehindANumber) {

@@ -3,46 +3,36 @@
 
 #include <thread>
 
-#include "Protocol/MySqlApi.h"
+#include "RynxMySQL/Connect.h"
 #include "Support/Client.h"
-#include "Support/TestServer.h"
 #include "Support/Waiting.h"
 
 using namespace rynx;
 
 namespace {
 
+TMySqlOptions SecureOptions(bool compress = false) {
+  TMySqlOptions options = ServerOptions();
+  options.Compress = compress;
+  options.SSL.Enabled = options.SSL.TrustServerCertificate = true;  // MySQL wants it for the password
+  return options;
+}
+
 struct ServerSession : testing::Test {
-  void Connect(TMySQLAPIDirect& session, bool compress = false) const {
-    const TTestServer& server = TestServer();
-    TMySqlOptions options;
-    options.Host = server.Host;
-    options.Port = server.Port;
-    options.User = server.User;
-    options.Password = server.Password;
-    options.Compress = compress;
-    options.SSL.Enabled = options.SSL.TrustServerCertificate = true;  // MySQL wants it for the password
-    session.Connect(options);
-  }
-  bool Lives(const TMySQLAPIDirect& session) const {
-    return Watcher.SeesSession(std::to_string(session.ThreadId()));
-  }
+  bool Lives(const TMySQLAPIDirect& session) const { return Watcher.SeesSession(std::to_string(session.ThreadId())); }
 
   const TClient Watcher;
 };
 
 TEST_F(ServerSession, IsKilled) {
-  TMySQLAPIDirect session, killer;
-  Connect(session);
-  Connect(killer);
+  TConnection session(SecureOptions()), killer(SecureOptions());
   killer.Kill(session.ThreadId());
   EXPECT_TRUE(Await([&] { return !Lives(session); }));
 }
 
 TEST_F(ServerSession, IsLostWhenItHasBeenIdleForTooLong) {
   for (const bool compress : {false, true}) {
-    TMySQLAPIDirect session;
-    Connect(session, compress);
+    TConnection session(SecureOptions(compress));
     session.Query("SET wait_timeout = 1", 0);
     EXPECT_TRUE(Await([&] { return !Lives(session); }));
     try {
