@@ -87,12 +87,6 @@ void MoveToHeap(TMySQLFieldDesc& field) {
   field.DataType = dtExtVarBytes;
 }
 
-// MySQL's own collations since version 8 tell a text from the same one with blanks behind it: a value that we filled
-// up would not find its row.
-bool CountsBlanks(const TMySQLVersion& server) {
-  return !server.IsMariaDB && server.Major >= 8;
-}
-
 void DetectFieldType(TMySQLFieldDesc& field, const TMySqlFieldInfo& info, const TFieldContext& context) {
   const TFetchConverter* const converter = context.GetMapFetchConverter(field);
   field.DataType = converter ? converter->InternalDataType : UsualType(field, info, context);
@@ -100,7 +94,9 @@ void DetectFieldType(TMySQLFieldDesc& field, const TMySqlFieldInfo& info, const 
   field.Scale = ScaleOf(info, field.DBType);
   field.Fixed = field.DBType == dbChar || field.DBType == dbBinary || field.DBType == dbEnum || field.DBType == dbSet;
   if (!converter && context.Types.FieldsAsString) field.Fixed = false;
-  if (CountsBlanks(context.Server)) field.Fixed = false;
+  // MySQL's own collations tell a text from the same one with blanks behind it: a value that we filled up would not
+  // find its row.
+  if (context.Server.IsMySQL8()) field.Fixed = false;
   if (!context.Types.FlatBuffers) MoveToHeap(field);
   if (IsTextDataType(field.DataType) && IsAskedForAsText(field, context.Types))
     field.Length = LengthAsText(field, info);

@@ -97,8 +97,7 @@ std::string TMyCatalogQuery::NameLiteral(std::string_view name) const {
   const bool isRaw = connection.UsedCharset() == kRawCharset;  // the name is in the application's own set
   // For its views MySQL 8 writes a condition down with backslashes before apostrophes and backslashes, and then reads
   // it by the session's sql_mode, which may let the text end there.
-  const TMySQLVersion& server = connection.Version();
-  if (name.find_first_of("'\\") != name.npos && !server.IsMariaDB && server.Major >= 8) {
+  if (name.find_first_of("'\\") != name.npos && connection.Version().IsMySQL8()) {
     const std::string bytes = "x'" + kelvorn::BytesToHex(kelvorn::AsBytes(name)) + "'";
     return "CONVERT(" + (isRaw ? "CAST(" + bytes + " AS CHAR)" : bytes) + " USING utf8)";
   }
