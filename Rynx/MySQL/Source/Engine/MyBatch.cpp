@@ -59,7 +59,6 @@ bool IsNumber(char type) {
 // into columns, one kind of number is as good as another.
 bool KeepTypes(std::string& known, std::string_view types, bool areStored) {
   constexpr char kNull = static_cast<char>(mtNull);
-  if (known == types) return true;
   known.resize(types.size(), kNull);
   for (size_t i = 0; i < types.size(); i += 2) {
     if (types[i] == kNull) continue;
@@ -207,7 +206,7 @@ void TMyBatch::Send() {
   if (prepared_) {
     Prepare(sets);
     // MySQL goes on reading a marker's values as what they were at first: behind a number, '007' is 7.
-    if (IsForMySQL() && !KeepTypes(types_, params_.Types(), HasOnlyMarkers())) {
+    if (IsForMySQL() && types_ != params_.Types() && !KeepTypes(types_, params_.Types(), HasOnlyMarkers())) {
       prepared_.reset();
       Prepare(sets);
       types_ = params_.Types();
