@@ -75,6 +75,7 @@ TEST_F(SmartFetchSQL, RefusesWhatAKeysetCannotCarry) {
            "SELECT id, n AS name FROM t ORDER BY `name`",
            "SELECT t.id AS k, two.id FROM t JOIN two ON two.id = t.n ORDER BY id",
            "SELECT id, MAX(name) FROM t",
+           "SELECT id, own(n) FROM t",
            "SELECT two.* FROM t LEFT JOIN two ON two.id = t.n",
            "SELECT DISTINCT t.id, a FROM t, two",
            "SELECT id FROM t GROUP BY id",
@@ -88,8 +89,6 @@ TEST_F(SmartFetchSQL, RefusesWhatAKeysetCannotCarry) {
     const TKeyedResult result(*this, sql);
     EXPECT_THROW(GenerateSmartFetchKeyOnlySQL(result.Source), ESmartFetchError) << sql;
   }
-  EXPECT_THROW(RefuseAggregate(Command, TSQLParser("SELECT id, own(n) FROM t")), ESmartFetchError);
-  EXPECT_NO_THROW(RefuseAggregate(Command, TSQLParser("SELECT id, ABS(n) FROM t")));
   TKeyedResult result(*this, "SELECT id FROM t");
   result.Source.Query = TSQLParser("SELECT id FROM t; DELETE FROM t");
   EXPECT_EQ(MessageOf([&] { PrepareSmartFetchDataByKeySQL(result.Source); }), "Only SELECT statement is allowed");

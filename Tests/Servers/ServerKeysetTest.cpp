@@ -30,7 +30,8 @@ TEST(ServerKeyset, GivesTheRowsOfTheQuery) {
       "CREATE TABLE prices (price DOUBLE(9,2) PRIMARY KEY); INSERT prices " +
       Numbers(900) + "SELECT n / 100 FROM s; CREATE TABLE days (day DATE PRIMARY KEY); INSERT days VALUES " + kDays +
       "; CREATE TABLE moments (moment DATETIME(3) PRIMARY KEY); INSERT moments VALUES " + kDays +
-      "; CREATE TABLE hinted (id INT PRIMARY KEY, n INT, KEY n (n)); INSERT hinted VALUES (1, 3), (2, 2), (3, 1)");
+      "; CREATE TABLE hinted (id INT PRIMARY KEY, n INT, KEY n (n)); INSERT hinted VALUES (1, 3), (2, 2), (3, 1);"
+      "CREATE FUNCTION own(n INT) RETURNS INT DETERMINISTIC RETURN n");
   const struct {
     const char* SQL;
     bool IsCarried;
@@ -42,6 +43,7 @@ TEST(ServerKeyset, GivesTheRowsOfTheQuery) {
       {"SELECT * FROM moments", true},
       {"SELECT /*+ NO_INDEX(t n) */ id, n FROM hinted t LIMIT 2", true},
       {"SELECT --/*!1*/, id FROM hinted", false},
+      {"SELECT id, own(id) FROM hinted", false},
   };
   for (const auto& [sql, isCarried] : cases)
     for (const SQLULEN type : {SQL_CURSOR_KEYSET_DRIVEN, SQL_CURSOR_DYNAMIC}) {

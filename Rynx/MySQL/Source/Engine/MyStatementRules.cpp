@@ -8,22 +8,23 @@ namespace {
 
 // Words that a bracket may follow without the call of a stored function: keywords, types and common functions.
 constexpr std::string_view kHarmlessWords =
-    " ABS AGAINST ALL AND ANY AS ASCII AVG BETWEEN BINARY BY CASE CAST CEIL CEILING CHAR CHAR_LENGTH COALESCE CONCAT"
-    " CONCAT_WS CONVERT CONVERT_TZ COUNT CRC32 CURDATE CURRENT_DATE CURRENT_TIMESTAMP CURTIME DATABASE DATE DATEDIFF"
-    " DATETIME DATE_ADD DATE_FORMAT DATE_SUB DAY DAYOFMONTH DAYOFWEEK DECIMAL DENSE_RANK DISTINCT DIV ELSE ELT EXCEPT"
-    " EXISTS EXP EXTRACT FIELD FIND_IN_SET FIRST_VALUE FLOOR FORMAT FROM FROM_UNIXTIME GREATEST GROUP_CONCAT HAVING"
-    " HEX HOUR IF IFNULL IN INDEX INSTR INTERSECT INTERVAL ISNULL JOIN JSON_ARRAY JSON_EXTRACT JSON_OBJECT"
-    " JSON_UNQUOTE JSON_VALUE KEY LAG LAST_VALUE LEAD LEAST LEFT LENGTH LIKE LN LOCATE LOG LOWER LPAD LTRIM MATCH MAX"
-    " MD5 MIN MINUTE MOD MONTH NOT NOW NULLIF ON OR OVER PARTITION POW POWER QUARTER RAND RANK REPEAT REPLACE REVERSE"
-    " RIGHT ROUND ROW ROW_NUMBER RPAD RTRIM SECOND SELECT SHA1 SHA2 SIGN SLEEP SOME SPACE SQRT STR_TO_DATE SUBSTR"
-    " SUBSTRING SUBSTRING_INDEX SUM THEN TIME TIMESTAMP TIMESTAMPADD TIMESTAMPDIFF TRIM TRUNCATE UNHEX UNION"
-    " UNIX_TIMESTAMP UPPER USING UUID WEEK WHEN WHERE XOR YEAR ";
+    " ABS ACOS AGAINST ALL AND ANY AS ASCII ASIN ATAN ATAN2 AVG BETWEEN BINARY BY CASE CAST CEIL CEILING CHAR"
+    " CHAR_LENGTH COALESCE CONCAT CONCAT_WS CONVERT CONVERT_TZ COS COT COUNT CRC32 CURDATE CURRENT_DATE"
+    " CURRENT_TIMESTAMP CURTIME DATABASE DATE DATEDIFF DATETIME DATE_ADD DATE_FORMAT DATE_SUB DAY DAYNAME DAYOFMONTH"
+    " DAYOFWEEK DAYOFYEAR DECIMAL DEGREES DENSE_RANK DISTINCT DIV ELSE ELT EXCEPT EXISTS EXP EXTRACT FIELD"
+    " FIND_IN_SET FIRST_VALUE FLOOR FORMAT FROM FROM_UNIXTIME GREATEST GROUP_CONCAT HAVING HEX HOUR IF IFNULL IN"
+    " INDEX INSERT INSTR INTERSECT INTERVAL ISNULL JOIN JSON_ARRAY JSON_EXTRACT JSON_OBJECT JSON_UNQUOTE JSON_VALUE"
+    " KEY LAG LAST_VALUE LCASE LEAD LEAST LEFT LENGTH LIKE LN LOCATE LOG LOG10 LOWER LPAD LTRIM MATCH MAX MD5 MIN"
+    " MINUTE MOD MONTH MONTHNAME NOT NOW NULLIF ON OR OVER PARTITION PI POW POWER QUARTER RADIANS RAND RANK REPEAT"
+    " REPLACE REVERSE RIGHT ROUND ROW ROW_NUMBER RPAD RTRIM SECOND SELECT SHA1 SHA2 SIGN SIN SLEEP SOME SOUNDEX SPACE"
+    " SQRT STR_TO_DATE SUBSTR SUBSTRING SUBSTRING_INDEX SUM TAN THEN TIME TIMESTAMP TIMESTAMPADD TIMESTAMPDIFF TRIM"
+    " TRUNCATE UCASE UNHEX UNION UNIX_TIMESTAMP UPPER USER USING UUID WEEK WHEN WHERE XOR YEAR ";
 
 bool IsAmong(const TSQLToken& token, std::initializer_list<std::string_view> words) {
   return std::ranges::any_of(words, [&token](std::string_view word) { return token.Is(word); });
 }
 
-bool MayCallStoredFunction(const TSQLToken& beforeName, const TSQLToken& name) {
+bool MayBeStored(const TSQLToken& beforeName, const TSQLToken& name) {
   if (name.Kind == tkSymbol || name.Kind == tkEnd) return false;
   return beforeName.Is(".") || name.Kind != tkWord ||
          kHarmlessWords.find(' ' + kelvorn::ToUpper(name.Text) + ' ') == kHarmlessWords.npos;
@@ -57,14 +58,20 @@ bool IsPlainSelect(TSQLParser parser) {
   do parser.GetNext();
   while (parser.Token().Is("("));
   if (!IsAmong(parser.Token(), {"SELECT", "WITH"})) return false;
-  for (TSQLToken second, last = parser.Token(); parser.GetNext(); second = std::exchange(last, parser.Token())) {
+  const TSQLParser query = parser;
+  for (TSQLToken last = parser.Token(); parser.GetNext(); last = parser.Token()) {
     const TSQLToken& token = parser.Token();
     if (last.Is(";") && !token.Is(";")) return false;
     if (token.Kind == tkWord && IsAmong(token, {"INTO", "UPDATE", "DELETE", "INSERT", "LOCK", "SHARE"})) return false;
     if (token.Kind == tkSymbol && token.Text[0] == ':') return false;  // assigns a variable
-    if (token.Is("(") && MayCallStoredFunction(second, last)) return false;
   }
-  return true;
+  return !MayCallStoredFunction(query);
+}
+
+bool MayCallStoredFunction(TSQLParser parser) {
+  for (TSQLToken second, last; parser.GetNext(); second = std::exchange(last, parser.Token()))
+    if (parser.Token().Is("(") && MayBeStored(second, last)) return true;
+  return false;
 }
 
 bool MayRefuseExpressions(TSQLParser parser, bool isChange) {

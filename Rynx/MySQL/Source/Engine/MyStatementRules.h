@@ -7,9 +7,12 @@ namespace rynx {
 
 // The parser stands at the start of the text, here and below.
 
-// One SELECT that leaves nothing behind, so that nothing is undone when it is interrupted. In doubt it is not: any
-// function but the server's well-known ones may be a stored one that writes.
+// One SELECT that leaves nothing behind, so that nothing is undone when it is interrupted. In doubt it is not.
 bool IsPlainSelect(TSQLParser parser);
+
+// Whether it may call a function that somebody has written: one that writes, or an aggregate. Any may be one but the
+// server's well-known ones.
+bool MayCallStoredFunction(TSQLParser parser);
 
 // Whether it has a clause that takes a text in quotes but no expression, such as IDENTIFIED BY or SHOW ... LIKE. In
 // one that changes rows, only a path into a JSON document counts: the other words are more likely names there.

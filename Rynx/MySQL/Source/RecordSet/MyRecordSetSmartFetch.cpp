@@ -52,7 +52,6 @@ bool TSmartFetchInfo::IsFieldPrefetched(size_t field) const {
 }
 
 TMemData TSmartFetchInfo::FetchKeys(TMySQLCommand& command, size_t maxRows) const {
-  RefuseAggregate(command, source_.Query);
   const bool isGiven = !options_.KeyValuesSQL.empty();
   command.Execute(isGiven ? options_.KeyValuesSQL : GenerateSmartFetchKeyOnlySQL(source_, keptFields_),
                   /*quotesNames=*/true);

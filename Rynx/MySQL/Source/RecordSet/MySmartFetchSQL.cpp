@@ -3,12 +3,12 @@
 #include <functional>
 #include <utility>
 
+#include "Engine/MyStatementRules.h"
+
 namespace rynx {
 namespace {
 
 using kelvorn::EqualsNoCase;
-
-constexpr const char* kCombinesRows = "The rows of the query are not those of its tables";
 
 void Require(bool holds, const char* otherwise) {
   if (!holds) throw ESmartFetchError(otherwise);
@@ -79,12 +79,13 @@ void CheckQuery(const TGeneratorSource& source, const TQueryClauses& clauses) {
            !(field.IsKey && field.Nullable);
   };
   Require(!source.Keys.Keys.empty() && std::ranges::all_of(source.Keys.Keys, findsItsRow), "Key fields not found");
-  Require(!CombinesRows(clauses), kCombinesRows);
+  Require(!CombinesRows(clauses), "The rows of the query are not those of its tables");
   // Rows behind the limit that have one of the keys again would take the places of others.
   Require(!source.Keys.Tables.IsJoin || !clauses.Has({"LIMIT", "FETCH"}), "The query may give a key twice");
   Require(!clauses.Has({"OFFSET"}) && !clauses.Read("LIMIT").ToLexem(","), "The query has an offset");
   Require(!ShowsOtherRows(clauses), "The versions of a row have the same key");
   Require(!IsVolatile(source.Query), "The query does not give the same rows twice");
+  Require(!MayCallStoredFunction(source.Query), "The query may call a function that does its work twice");
   Require(!OrdersBySelectList(clauses.Read("ORDER"), source.Fields), "The query is ordered by its select list");
 }
 
@@ -122,14 +123,6 @@ std::string GenerateSmartFetchKeyOnlySQL(const TGeneratorSource& source, std::sp
   return std::string(clauses.Text())
       .replace(start, select.End - start,
                ' ' + GenerateSelectItems(source, fields) + ", " + SameColumnsAs(list, source));
-}
-
-void RefuseAggregate(TMySQLCommand& command, const TSQLParser& query) {
-  if (!TQueryClauses(query).Read("SELECT").ToLexem("(")) return;
-  command.Execute(AddSQLWhere(query, "1=0"));
-  const bool hasRow = command.HasResult() && command.Fetch();
-  command.Close();
-  Require(!hasRow, kCombinesRows);
 }
 
 TDataByKeySQL PrepareSmartFetchDataByKeySQL(const TGeneratorSource& source) {

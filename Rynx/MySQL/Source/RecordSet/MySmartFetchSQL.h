@@ -20,10 +20,6 @@ class ESmartFetchError : public kelvorn::Exception {
 // server refuses this statement, and that a key comes twice.
 std::string GenerateSmartFetchKeyOnlySQL(const TGeneratorSource& source, std::span<const size_t> prefetched = {});
 
-// An aggregate that the user has defined looks like any function. If the query calls one that might be, this runs it
-// over no rows, and throws ESmartFetchError when a row comes all the same.
-void RefuseAggregate(TMySQLCommand& command, const TSQLParser& query);
-
 // Made once for a query; refers to nothing.
 struct TDataByKeySQL {
   struct TKey {
