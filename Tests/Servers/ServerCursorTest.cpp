@@ -71,6 +71,23 @@ TEST_P(ServerCursor, TakesNoRowOfOthersForOneThatWasRolledBack) {
   }
 }
 
+TEST_P(ServerCursor, KeepsWhatItHasWrittenWhenNoneOfItWasRolledBack) {
+  client.SetAutoCommit(false);
+  for (const char* then : {"SAVEPOINT a; ROLLBACK TO a", "DO 0; COMMIT", "ANALYZE TABLE cursor_rows"}) {
+    TCursor cursor(client, GetParam(), 1, sql);
+    cursor.Scroll(SQL_FETCH_FIRST);
+    cursor.Put(1, 1, "mine");
+    cursor.SetPos(1, SQL_UPDATE);
+    client.Run(then);
+    cursor.Scroll(SQL_FETCH_FIRST);
+    EXPECT_STREQ(cursor.Name[0], "mine") << then;
+    client.Rollback();
+    cursor.Scroll(SQL_FETCH_FIRST);
+    EXPECT_EQ(cursor.Name[0], client.Ask("SELECT name FROM cursor_rows WHERE id = 1")[0][0]) << then;
+    other.Run("UPDATE cursor_rows SET name = 'n1' WHERE id = 1");
+  }
+}
+
 TEST_P(ServerCursor, CallsNoRowUpdatedThatADeadlockHasTakenBack) {
   other.Run(
       "INSERT INTO cursor_rows SELECT a.id * 100 + b.id * 10 + c.id, '' FROM cursor_rows a, cursor_rows b, "

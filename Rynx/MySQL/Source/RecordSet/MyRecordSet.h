@@ -207,7 +207,8 @@ class TMySQLRecordSet {
   void TakeKeys(TKeyAndDataFields keys);
   void NoteTimestamps(TRowValues row);
   void PutRecord(TItem item, TRecord record);
-  void NoteWritten(TItem item, TRowValues old, bool hasNewKey);
+  TMyUpdater& Updater();
+  void NoteWritten(TItem item, bool hasNewKey);
   bool FollowRollback(TItem item);
   void RemoveRecord(TItem item);
 
@@ -242,7 +243,7 @@ class TMySQLRecordSet {
   // The rows that were written in transactions which the server may still roll back, or has.
   struct TWritten {
     std::shared_ptr<const TMySqlOutcome> Transaction;
-    TRecord Before;  // none where the row has got a new key
+    bool HasNewKey;
   };
   std::unordered_map<TItem, TWritten> written_;
   // The last of those transactions.

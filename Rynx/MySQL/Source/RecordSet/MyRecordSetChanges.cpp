@@ -65,57 +65,62 @@ TGeneratedSQL TMySQLRecordSet::GenerateSQL(_TStatementType kind, TItem item) {
                            {.FullRefresh = Options.FullRefresh || Options.ReadOnly});
 }
 
-std::optional<int64_t> TMySQLRecordSet::Apply(_TStatementType kind, TItem& item, TNewValues values) {
+TMyUpdater& TMySQLRecordSet::Updater() {
   if (!updater_)
     updater_ = std::make_unique<TMyUpdater>(sideCommand_, TGeneratorSource{fields_, GetKeyAndDataFields(), Query()});
+  return *updater_;
+}
+
+std::optional<int64_t> TMySQLRecordSet::Apply(_TStatementType kind, TItem& item, TNewValues values) {
+  TMyUpdater& updater = Updater();
   if (kind != _stInsert && (GetRecord(item).empty() || !CompleteRecord(item))) return std::nullopt;
   const TRowValues old = kind == _stInsert ? TRowValues() : GetRecord(item);
   connection_.StartTransaction();
-  values = updater_->Settle(old, values);
+  values = updater.Settle(old, values);
   const std::optional<int64_t> affected =
       updater_->Send(kind, old, encryption_ ? encryption_->EncryptValues(values) : values);
   if (affected && kind == _stDelete) RemoveRecord(item);
   // A row that was not found must not take a new key: that might be another's.
   if (affected.value_or(0) == 0 || kind == _stDelete || (kind == _stInsert && !data_)) return affected;
-  TRecord changed = updater_->ChangedRecord(old, values);
+  TRecord changed = updater.ChangedRecord(old, values);
+  bool hasNewKey = kind == _stInsert;
   if (kind == _stUpdate) {
     const bool hasKey = !keys_->Keys.empty();
     const auto isNew = [&](size_t i) {
       return (hasKey || CanBeCompared(fields_[i])) &&
              (old[i].IsNull() != changed[i].IsNull() || old[i].Text() != changed[i].Text());
     };
-    NoteWritten(item, old, std::ranges::any_of(hasKey ? keys_->Keys : keys_->Data, isNew));
+    hasNewKey = std::ranges::any_of(hasKey ? keys_->Keys : keys_->Data, isNew);
     PutRecord(item, std::move(changed));
     if (encryption_) encryption_->NoteEncrypted(item, values);
   } else {
     item = data_->AppendRecord(std::move(changed));
-    NoteWritten(item, {}, /*hasNewKey=*/true);
     if (smartFetch_) data_->SetUpdateStatus(item, isAppended);
   }
-  updater_->NoteServerValues(kind, item, values);
+  updater.NoteServerValues(kind, item, values);
+  NoteWritten(item, hasNewKey || updater.IsIncomplete(item));
   return affected;
 }
 
-void TMySQLRecordSet::NoteWritten(TItem item, TRowValues old, bool hasNewKey) {
+void TMySQLRecordSet::NoteWritten(TItem item, bool hasNewKey) {
   if (!connection_.IsServerInTransaction()) return;
   const auto transaction = connection_.Transaction();
   // A long cursor may write all of its rows, a thousand in each transaction.
   if (std::exchange(writing_, transaction) != transaction)
     std::erase_if(written_, [](const auto& entry) { return entry.second.Transaction->IsCommitted.load(); });
   TWritten& written = written_[item];
-  if (hasNewKey)
-    written = {transaction, {}};
-  else if (written.Transaction != transaction)
-    written = {transaction, TRecord(old)};
+  written = {transaction, hasNewKey || (written.Transaction == transaction && written.HasNewKey)};
 }
 
-// After a rollback the row is again what it was. A key that we had written finds none, or by now another's: false.
+// Has the row read again when its transaction has ended: what was written may have been taken back, or only a part of
+// it, or nothing. A key that we had written may find none, or by now another's: false.
 bool TMySQLRecordSet::FollowRollback(TItem item) {
   const auto found = written_.find(item);
   if (found == written_.end() || !found->second.Transaction->IsUndone()) return true;
-  if (!found->second.Before) return false;
-  PutRecord(item, std::move(found->second.Before));
+  if (found->second.HasNewKey) return false;
+  Updater().Doubt(item);
   written_.erase(found);
+  NoteWritten(item, /*hasNewKey=*/false);  // what is still there may be taken back later
   return true;
 }
 
@@ -127,7 +132,7 @@ bool TMySQLRecordSet::CompleteRecord(TItem item) {
   connection_.StartTransaction();
   const auto transaction = connection_.Transaction();
   try {
-    if (TRecord whole = updater_->Complete(item, row)) {
+    if (TRecord whole = updater_->Complete(item, row, encryption_.get())) {
       PutRecord(item, std::move(whole));
       return true;
     }

@@ -193,7 +193,17 @@ void TMyUpdater::NoteServerValues(_TStatementType kind, TItem item, TNewValues v
     if (isUnknown(i)) unknown_[item].push_back(i);
 }
 
-TRecord TMyUpdater::Complete(TItem item, TRowValues row) {
+void TMyUpdater::Doubt(TItem item) {
+  const TKeyAndDataFields& keys = source_.Keys;
+  if (const auto known = unknown_.find(item); known != unknown_.end() && known->second.empty()) return;  // given up
+  for (const size_t i : keys.Data) {
+    if (keys.Keys.empty() ? CanBeCompared(source_.Fields[i]) : std::ranges::count(keys.Keys, i) > 0) continue;
+    std::vector<size_t>& unknown = unknown_[item];
+    if (std::ranges::count(unknown, i) == 0) unknown.push_back(i);
+  }
+}
+
+TRecord TMyUpdater::Complete(TItem item, TRowValues row, TFieldEncryption* encryption) {
   TKeyAndDataFields search = source_.Keys;
   search.Data = unknown_.at(item);
   if (search.Data.empty()) return {};  // given up
@@ -213,8 +223,10 @@ TRecord TMyUpdater::Complete(TItem item, TRowValues row) {
 
   TRecord found;
   if (command_.HasResult() && command_.Fetch()) {
-    std::vector<TWireValue> whole(row.begin(), row.end());
-    for (size_t i = 0; i < search.Data.size(); ++i) whole[search.Data[i]] = command_.Row()[i];
+    std::vector<TWireValue> whole(row.begin(), row.end()), sent(row.size());
+    for (size_t i = 0; i < search.Data.size(); ++i) sent[search.Data[i]] = command_.Row()[i];
+    const TRowValues read = encryption ? encryption->DecryptRecord(sent) : sent;
+    for (const size_t i : search.Data) whole[i] = read[i];
     found = TRecord(whole);
     if (command_.Fetch()) found = {};
   }

@@ -5,7 +5,7 @@
 
 #include "Data/MemData.h"
 #include "Engine/MyBatch.h"
-#include "RecordSet/MySQLGenerator.h"
+#include "RecordSet/MyFieldEncryption.h"
 
 namespace rynx {
 
@@ -31,9 +31,11 @@ class TMyUpdater {
   // another; and the NULL that is stored for a default would replace it when the row is written back. Such a row is
   // noted after its insert or update, and must be completed before it is changed again.
   void NoteServerValues(_TStatementType kind, TItem item, TNewValues values);
+  // Likewise a row of which no more is certain than what finds it.
+  void Doubt(TItem item);
   bool IsIncomplete(TItem item) const { return unknown_.contains(item); }
   // Asks for the one row that has its key, or else all the other values; no record when there are several, or none.
-  TRecord Complete(TItem item, TRowValues row);
+  TRecord Complete(TItem item, TRowValues row, TFieldEncryption* encryption);
   // The row stays incomplete for good: the application may have seen its NULLs by now, and would write them back.
   void GiveUp(TItem item) { unknown_.at(item).clear(); }
 
