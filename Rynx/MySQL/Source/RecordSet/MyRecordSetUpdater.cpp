@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cmath>
 #include <numeric>
 
 #include "Base/Errors.h"
@@ -30,7 +31,7 @@ struct TAsStored {
     return bits.substr(bits.size() - std::clamp<size_t>((Field.Length + 7) / 8, 1, bits.size()));
   }
   TText operator()(double number) const {
-    if (Field.DBType != dbFloat) return Write(number);
+    if (Field.DBType != dbFloat || HasFixedScale(Field)) return Write(number);
     constexpr int kDigits = 6;
     char text[32];
     return Write(
@@ -62,7 +63,12 @@ struct TAsStored {
   }
 };
 
-void CutFraction(TParamValue& value, const TMySQLFieldDesc& field) {
+// To the digits that the column has. Servers round a moment in different ways, but a number in one.
+void DropFurtherDigits(TParamValue& value, const TMySQLFieldDesc& field) {
+  if (auto* const number = std::get_if<double>(&value); number && HasFixedScale(field)) {
+    const double unit = std::pow(10., field.DBScale), whole = std::floor(*number);
+    *number = whole + std::rint((*number - whole) * unit) / unit;
+  }
   auto* const moment = std::get_if<TSQLTimeStamp>(&value);
   if (!moment || (field.DBType != dbDatetime && field.DBType != dbTimestamp)) return;
   uint32_t unit = 1'000'000'000;
@@ -97,7 +103,9 @@ std::vector<size_t> FieldsSetOnUpdate(TMySQLCommand& command, const TGeneratorSo
 }  // namespace
 
 bool Changes(const TMySQLFieldDesc& field, const TParamValue& value, const TWireValue& stored) {
-  const TText text = std::visit(TAsStored{field}, value);
+  TParamValue kept = value;
+  DropFurtherDigits(kept, field);
+  const TText text = std::visit(TAsStored{field}, kept);
   return stored.IsNull() ? text.has_value() : text != stored.Text();
 }
 
@@ -123,7 +131,7 @@ TNewValues TMyUpdater::Settle(TRowValues old, TNewValues values) {
     const TMySQLFieldDesc& field = source_.Fields[i];
     std::optional<TParamValue>& value = settled_[firstOfColumn_[i]];
     if (!value || Changes(field, *values[i], old.empty() ? TWireValue() : old[i]))
-      CutFraction(value.emplace(*values[i]), field);
+      DropFurtherDigits(value.emplace(*values[i]), field);
   }
   return settled_;
 }

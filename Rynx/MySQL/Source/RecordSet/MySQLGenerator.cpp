@@ -200,6 +200,11 @@ bool CanBeCompared(const TMySQLFieldDesc& field) {
   return !field.IsLargeObject() && field.DBType != dbFloat && !field.IsEncrypted;
 }
 
+bool HasFixedScale(const TMySQLFieldDesc& field) {
+  constexpr uint16_t kNoScale = 31;
+  return (field.DBType == dbFloat || field.DBType == dbDouble) && field.DBScale < kNoScale;
+}
+
 bool IsImpossibleDate(const TMySQLFieldDesc& field, TWireValue value) {
   const bool isDate = field.DBType == dbDate || field.DBType == dbDatetime || field.DBType == dbTimestamp;
   return isDate && !value.IsNull() && !IsValidDate(ReadDate(value.Text()));
@@ -232,9 +237,9 @@ std::string GenerateComparison(const TMySQLFieldDesc& field, TWireValue value, c
   // Of a FLOAT, in a key, only its text is known.
   if (field.DBType == dbFloat || IsImpossibleDate(field, value)) return "CONCAT(" + column + ") = " + operand;
   // A DOUBLE(9,2) holds what the server's own rounding makes of a decimal, which may be the next number to it.
-  constexpr uint16_t kNoScale = 31;
-  if (field.DBType != dbDouble || field.DBScale >= kNoScale) return column + " = " + operand;
-  return column + " = CAST(" + operand + " AS DECIMAL(65, " + std::to_string(field.DBScale) + "))";
+  if (HasFixedScale(field))
+    return column + " = CAST(" + operand + " AS DECIMAL(65, " + std::to_string(field.DBScale) + "))";
+  return column + " = " + operand;
 }
 
 std::string GetActualFieldName(const TGeneratorSource& source, size_t field, bool useTablePrefix) {

@@ -65,6 +65,8 @@ std::vector<TParamValue> ParamValues(const TGeneratedSQL& generated, const TMySQ
                                      TNewValues values);
 // A FLOAT does not equal its own text, nor a value that is encrypted anew the stored one.
 bool CanBeCompared(const TMySQLFieldDesc& field);
+// Whether the server rounds what is put into this FLOAT or DOUBLE.
+bool HasFixedScale(const TMySQLFieldDesc& field);
 // With zeros for month or day, or the 31st of February. MySQL may store such a date, but compares nothing with it.
 bool IsImpossibleDate(const TMySQLFieldDesc& field, TWireValue value);
 // The value that equals what the server has sent as text for this field. It points to that text.
