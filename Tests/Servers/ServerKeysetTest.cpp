@@ -123,6 +123,18 @@ TEST(ServerChanges, TakeNoOtherRowForOneWhoseTimeTheServerHasSet) {
   }
 }
 
+TEST(ServerChanges, HitNoNeighbourOfARowWhoseKeyIsKnownInPart) {
+  const TDatabaseClient client(
+      "CREATE TABLE t (n INT, name CHAR(1), k FLOAT PRIMARY KEY); INSERT t VALUES (1, 'a', 16777216), (2, 'b', "
+      "16777218)");
+  TCursor cursor(client, SQL_CURSOR_STATIC, 1, "SELECT * FROM t ORDER BY n");
+  cursor.Scroll(SQL_FETCH_LAST);
+  cursor.Put(1, 3, "c");
+  EXPECT_EQ(cursor.SetPos(1, SQL_UPDATE), SQL_SUCCESS);
+  EXPECT_EQ(cursor.SetPos(1, SQL_DELETE), SQL_SUCCESS);
+  EXPECT_EQ(client.Ask("SELECT n FROM t"), TTextRows{{"1"}});
+}
+
 TEST(ServerChanges, FindARowByTheNumberThatTheServerHasRounded) {
   for (const char* type : {"DOUBLE(9,2)", "FLOAT(9,2)"})
     for (const SQLSMALLINT buffer : {SQL_C_DOUBLE, SQL_C_CHAR}) {

@@ -196,7 +196,7 @@ void TMyUpdater::NoteServerValues(_TStatementType kind, TItem item, TNewValues v
       return !field.Nullable && std::holds_alternative<std::monostate>(*values[first]);
     return kind == _stInsert || field.IsCurrentTimestamp || std::ranges::count(setOnUpdate_, i) > 0;
   };
-  if (kind != _stInsert && !keys.Keys.empty() && std::ranges::none_of(keys.Keys, isUnknown)) return;
+  if (kind != _stInsert && IsFoundByKey(source_) && std::ranges::none_of(keys.Keys, isUnknown)) return;
   for (const size_t i : keys.Data)
     if (isUnknown(i)) unknown_[item].push_back(i);
 }

@@ -126,7 +126,8 @@ class TWriter {
     std::vector<size_t> fields = keys_.Keys;
     const bool checksVersion = options_.CheckRowVersion && (kind_ == _stUpdate || kind_ == _stDelete);
     const bool hasVersion = checksVersion && table_.TimestampField && !IsOldNull(*table_.TimestampField);
-    if (fields.empty() || (checksVersion && !hasVersion)) {
+    const bool doesKeyDo = kind_ == _stRefresh ? !fields.empty() : IsFoundByKey(source_);
+    if (!doesKeyDo || (checksVersion && !hasVersion)) {
       for (const size_t i : keys_.Data)
         if (CanBeCompared(source_.Fields[i]) && std::ranges::count(keys_.Keys, i) == 0) fields.push_back(i);
     } else if (hasVersion) {
@@ -198,6 +199,11 @@ std::vector<TParamValue> ParamValues(const TGeneratedSQL& generated, const TMySQ
 
 bool CanBeCompared(const TMySQLFieldDesc& field) {
   return !field.IsLargeObject() && field.DBType != dbFloat && !field.IsEncrypted;
+}
+
+bool IsFoundByKey(const TGeneratorSource& source) {
+  const auto isFloat = [&source](size_t i) { return source.Fields[i].DBType == dbFloat; };
+  return !source.Keys.Keys.empty() && std::ranges::none_of(source.Keys.Keys, isFloat);
 }
 
 bool HasFixedScale(const TMySQLFieldDesc& field) {

@@ -53,10 +53,10 @@ struct TGeneratedSQL {
   std::vector<TRyParamInfo> Params;  // in the order of their markers
 };
 
-// Writes those of the data fields that are supplied. The row is found by its key; without one, by all data fields
-// that can be compared. Which values are supplied, and which old ones are NULL or impossible dates, decides the text:
-// the values themselves do not. Either row may be empty where the kind has no use for it. Nothing comes of a result
-// without an updating table.
+// Writes those of the data fields that are supplied. The row is found by its key, and where that does not do, by all
+// data fields that can be compared. Which values are supplied, and which old ones are NULL or impossible dates,
+// decides the text: the values themselves do not. Either row may be empty where the kind has no use for it. Nothing
+// comes of a result without an updating table.
 TGeneratedSQL GenerateSQL(_TStatementType kind, const TGeneratorSource& source, TRowValues old, TNewValues values,
                           const TGeneratorOptions& options = {});
 
@@ -65,6 +65,9 @@ std::vector<TParamValue> ParamValues(const TGeneratedSQL& generated, const TMySQ
                                      TNewValues values);
 // A FLOAT does not equal its own text, nor a value that is encrypted anew the stored one.
 bool CanBeCompared(const TMySQLFieldDesc& field);
+// Whether the key does to find a row for a change. Of a FLOAT in it only six digits are known, which the key of
+// another row may have too.
+bool IsFoundByKey(const TGeneratorSource& source);
 // Whether the server rounds what is put into this FLOAT or DOUBLE.
 bool HasFixedScale(const TMySQLFieldDesc& field);
 // With zeros for month or day, or the 31st of February. MySQL may store such a date, but compares nothing with it.
