@@ -153,6 +153,22 @@ TEST(ServerChanges, FindARowByTheNumberThatTheServerHasRounded) {
     }
 }
 
+TEST(ServerChanges, FollowAColumnThatTheServerComputes) {
+  for (const char* key : {"", "PRIMARY KEY"}) {
+    if (*key && TClient().IsMariaDB()) continue;  // which has no such key
+    const TDatabaseClient client(std::string("CREATE TABLE t (n INT, name CHAR(1), k INT AS (n * 10) STORED ") + key +
+                                 "); INSERT t (n, name) VALUES (1, 'a'), (2, 'b')");
+    TCursor cursor(client, SQL_CURSOR_STATIC, 2, "SELECT * FROM t ORDER BY n");
+    cursor.Scroll(SQL_FETCH_FIRST);
+    cursor.Put(1, 3, "a");
+    EXPECT_EQ(cursor.SetPos(1, SQL_UPDATE), SQL_SUCCESS);
+    cursor.Put(2, 1, "b");
+    EXPECT_EQ(cursor.SetPos(2, SQL_UPDATE), SQL_SUCCESS);
+    EXPECT_EQ(cursor.SetPos(1, SQL_DELETE), SQL_SUCCESS);
+    EXPECT_EQ(client.Ask("SELECT * FROM t"), (TTextRows{{"1", "b", "10"}})) << key;
+  }
+}
+
 struct ServerHandler : TRecordSetTest {
   ServerHandler() : TRecordSetTest("server_handler") {
     Sql("CREATE TABLE t (id INT PRIMARY KEY); INSERT t VALUES (1), (2), (3), (4), (5);"

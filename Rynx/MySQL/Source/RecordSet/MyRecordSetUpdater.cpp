@@ -76,24 +76,26 @@ void DropFurtherDigits(TParamValue& value, const TMySQLFieldDesc& field) {
   moment->Fractions -= moment->Fractions % unit;
 }
 
-// MySQL flags no DATETIME that it sets on an update, and neither server anything that has passed a temporary table.
+// MySQL flags no DATETIME that it sets on an update, and neither server a generated column or anything that has
+// passed a temporary table.
 std::vector<size_t> FieldsSetOnUpdate(TMySQLCommand& command, const TGeneratorSource& source) {
   const TKeyAndDataFields& keys = source.Keys;
   const TMyTableInfo* const table = keys.GetUpdatingTableInfo();
-  const auto isInQuestion = [&source](size_t i) {
-    const TMySQLFieldDesc& field = source.Fields[i];
-    return (field.DBType == dbDatetime || field.DBType == dbTimestamp) && !field.IsCurrentTimestamp;
-  };
-  if (!table || std::ranges::none_of(keys.Keys.empty() ? keys.Data : keys.Keys, isInQuestion)) return {};
-  std::vector<size_t> fields;
-  std::ranges::copy_if(keys.Data, std::back_inserter(fields), isInQuestion);
-  if (table->IsView) return fields;  // MariaDB does not tell of its columns
+  const auto isNumber = [&source](size_t i) { return source.Fields[i].IsAutoIncrement; };  // set on an insert only
+  if (!table || (IsFoundByKey(source) && std::ranges::all_of(keys.Keys, isNumber))) return {};
+  std::vector<size_t> fields = keys.Data;
+  if (table->IsView) {  // of whose columns MariaDB does not tell
+    std::erase_if(fields, [&source](size_t i) {
+      return source.Fields[i].DBType != dbDatetime && source.Fields[i].DBType != dbTimestamp;
+    });
+    return fields;
+  }
 
   enum { kName = 0, kExtra = 5 };
   command.Execute("SHOW COLUMNS FROM " + table->GetTableNameFull(), /*quotesNames=*/true);
   while (command.HasResult() && command.Fetch()) {
-    const std::string_view name = command.Row()[kName].Text();
-    if (command.Row()[kExtra].Text().find("on update") == name.npos)
+    const std::string_view name = command.Row()[kName].Text(), extra = command.Row()[kExtra].Text();
+    if (extra.find("on update") == extra.npos && extra.find(" GENERATED") == extra.npos)
       std::erase_if(fields, [&](size_t i) { return kelvorn::EqualsNoCase(source.Fields[i].ActualName, name); });
   }
   command.Close();

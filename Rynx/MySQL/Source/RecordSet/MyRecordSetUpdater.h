@@ -49,7 +49,7 @@ class TMyUpdater {
   const TGeneratorSource source_;
   const bool combinesRows_;
   const bool showsOtherRows_;
-  // Fields that the server may set to the time of each update, though it flags none of them.
+  // Fields that the server may set on each update, though it flags none of them.
   const std::vector<size_t> setOnUpdate_;
   std::vector<size_t> firstOfColumn_;  // for each field
   std::vector<std::optional<TParamValue>> settled_;
