@@ -191,6 +191,17 @@ TEST(Keyset, ReadsNoNamesakesFromAnotherDatabase) {
   EXPECT_EQ(nested.Scroll(SQL_FETCH_FIRST), TIds{1});
 }
 
+TEST(Keyset, FindsKeysThatAreNoTextsToTheServer) {
+  const TClient client("Character Set=binary");
+  for (const char* type : {"UUID", "INET6"}) {
+    client.Run(std::string("CREATE OR REPLACE TEMPORARY TABLE t (id INT, name CHAR(1), k ") + type +
+               " PRIMARY KEY); INSERT t VALUES (1, 'a', x'20010db8000000000000000000000001')");
+    TCursor cursor(client, SQL_CURSOR_KEYSET_DRIVEN, 1);
+    EXPECT_EQ(cursor.Scroll(SQL_FETCH_FIRST), TIds{1}) << type;
+    EXPECT_EQ(cursor.SetPos(1, SQL_DELETE), SQL_SUCCESS) << type;
+  }
+}
+
 TEST(Keyset, FailsWhenItsTableHasOtherColumnsNow) {
   const TTableClient client(5);
   TCursor cursor(client, SQL_CURSOR_KEYSET_DRIVEN, 1);

@@ -245,6 +245,8 @@ std::string GenerateComparison(const TMySQLFieldDesc& field, TWireValue value, c
   // A DOUBLE(9,2) holds what the server's own rounding makes of a decimal, which may be the next number to it.
   if (HasFixedScale(field))
     return column + " = CAST(" + operand + " AS DECIMAL(65, " + std::to_string(field.DBScale) + "))";
+  // MariaDB's UUID and its like, the only strings without a sign: their text as bytes would be another value.
+  if (field.DBType == dbBinary && field.IsUnsigned) return column + " = CONVERT(" + operand + " USING latin1)";
   return column + " = " + operand;
 }
 
