@@ -281,6 +281,31 @@ TEST_F(RecordSet, SendsNothingAfterABreak) {
   EXPECT_FALSE(records.GetRecord(1).empty());
 }
 
+TEST_F(RecordSet, AppliesCachedUpdates) {
+  Sql("DELETE FROM t WHERE id > 3");
+  Open(fmFetchAll, "SELECT id, name FROM t ORDER BY id");
+  TMemData& data = *records.Data();
+  data.SetCachedUpdates(true);
+  const auto row = [](std::string_view id, std::string_view name) {
+    return TRecord(std::array{TWireValue(id.data(), id.size()), TWireValue(name.data(), name.size())});
+  };
+  data.UpdateRecord(1, row("4", "moved"));
+  data.DeleteRecord(2);
+  data.AppendRecord(row("5", "new"));
+  data.Events().OnApplyRecord = [&](TUpdateRecKind kind, const TRecordBuffer& now, auto&&...) {
+    TItem item = data.CurrentItem();
+    const std::array values = {now.GetFieldAsVariant(0), now.GetFieldAsVariant(1)};
+    const _TStatementType change = kind == ukInsert ? _stInsert : kind == ukDelete ? _stDelete : _stUpdate;
+    return records.PostRecord(change, item, values) == 1 ? urApplied : urFail;
+  };
+  data.ApplyUpdates();
+  EXPECT_FALSE(data.UpdatesPending());
+  EXPECT_EQ(Sql("SELECT id, name FROM t"), "3|n3 4|moved 5|new");
+  data.UpdateRecord(1, row("6", "again"));
+  data.CommitUpdates();
+  EXPECT_EQ(Sql("SELECT id, name FROM t"), "3|n3 5|new 6|again");
+}
+
 TEST_F(RecordSet, HasItsChangesUndoneUpToASavepoint) {
   TMySQLTransaction& transaction = Connection.GetInternalTransaction();
   EXPECT_EQ(MessageOf([&] { transaction.Savepoint("a"); }), "Can't perform operation on inactive transaction");

@@ -104,6 +104,8 @@ class TMemData {
 
   // The values as they were stored; null for a row that was deleted, or never was. Good until the row changes.
   const TRecord* GetRecord(TItem item) const;
+  // Likewise, as they were before a change that is cached.
+  const TRecord* GetOldRecord(TItem item) const;
   // A value of a row that is there, trimmed as the options say.
   TWireValue GetField(TItem item, size_t field) const;
 

@@ -164,7 +164,8 @@ class TMySQLRecordSet {
   // has stored, if rows are. Answers how many rows of the table were hit; nothing when there is no statement for it,
   // or none that is sure to find this row.
   std::optional<int64_t> Apply(_TStatementType kind, TItem& item, TNewValues values);
-  // The same with values as GetFieldAsVariant gives them. An empty variant is one that was not changed.
+  // The same with values as GetFieldAsVariant gives them. An empty variant is one that was not changed. A handler
+  // that applies cached updates calls it with the current item.
   std::optional<int64_t> PostRecord(_TStatementType kind, TItem& item, std::span<const Variant> values);
   // Asks for the values that the server has put into a row that was changed here, defaults for one. False when the
   // row is not found again for sure. LoadRowset and Apply do this themselves.

@@ -74,12 +74,16 @@ TMyUpdater& TMySQLRecordSet::Updater() {
 std::optional<int64_t> TMySQLRecordSet::Apply(_TStatementType kind, TItem& item, TNewValues values) {
   TMyUpdater& updater = Updater();
   if (kind != _stInsert && (GetRecord(item).empty() || !CompleteRecord(item))) return std::nullopt;
-  const TRowValues old = kind == _stInsert ? TRowValues() : GetRecord(item);
+  // A row whose change was cached is stored already, and leaves by itself.
+  const bool isCached = data_ && data_->InCacheProcessing();
+  const TRowValues old = kind == _stInsert ? TRowValues()
+                         : data_           ? ValuesOf(item, data_->GetOldRecord(item))
+                                           : GetRecord(item);
   connection_.StartTransaction();
   values = updater.Settle(old, values);
   const std::optional<int64_t> affected =
-      updater_->Send(kind, old, encryption_ ? encryption_->EncryptValues(values) : values);
-  if (affected && kind == _stDelete) RemoveRecord(item);
+      updater.Send(kind, old, encryption_ ? encryption_->EncryptValues(values) : values);
+  if (affected && kind == _stDelete && !isCached) RemoveRecord(item);
   // A row that was not found must not take a new key: that might be another's.
   if (affected.value_or(0) == 0 || kind == _stDelete || (kind == _stInsert && !data_)) return affected;
   TRecord changed = updater.ChangedRecord(old, values);
@@ -93,6 +97,8 @@ std::optional<int64_t> TMySQLRecordSet::Apply(_TStatementType kind, TItem& item,
     hasNewKey = std::ranges::any_of(hasKey ? keys_->Keys : keys_->Data, isNew);
     PutRecord(item, std::move(changed));
     if (encryption_) encryption_->NoteEncrypted(item, values);
+  } else if (isCached) {
+    PutRecord(item, std::move(changed));
   } else {
     item = data_->AppendRecord(std::move(changed));
     if (smartFetch_) data_->SetUpdateStatus(item, isAppended);
@@ -146,7 +152,10 @@ bool TMySQLRecordSet::CompleteRecord(TItem item) {
 void TMySQLRecordSet::PutRecord(TItem item, TRecord record) {
   valuesItem_ = 0;
   if (data_) {
-    data_->UpdateRecord(item, std::move(record));
+    if (data_->CachedUpdates())
+      data_->LoadRecord(item, std::move(record));  // the server has it, so that there is no change to be cached
+    else
+      data_->UpdateRecord(item, std::move(record));
     if (smartFetch_) data_->SetUpdateStatus(item, isUpdated);
     return;
   }

@@ -69,6 +69,12 @@ bool TMemData::HasUpdatedOrDeletedRecords() const {
   return AnyIsPending(Rows(), [](TItemStatus status) { return status != isAppended; });
 }
 
+const TRecord* TMemData::GetOldRecord(TItem item) const {
+  const auto state = Rows().States.find(item);
+  return state == Rows().States.end() || !state->second.Rollback.Record ? GetRecord(item)
+                                                                        : &state->second.Rollback.Record;
+}
+
 bool TMemData::GetOldRecord(TRecordBuffer& buffer) {
   if (!GetRecord(buffer)) return false;
   ReadOld(Rows(), CurrentItem(), buffer);
