@@ -281,6 +281,18 @@ TEST_F(RecordSet, SendsNothingAfterABreak) {
   EXPECT_FALSE(records.GetRecord(1).empty());
 }
 
+TEST_F(RecordSet, ForgetsABreakWhenItIsOpenedAgain) {
+  for (const bool isFirst : {true, false}) {
+    records.BreakFetch();
+    isFirst ? records.OpenSmartFetch("SELECT * FROM t", context) : records.Reopen();
+    EXPECT_FALSE(records.GetRecord(1).empty());
+  }
+  Open(fmFetchAll);
+  records.BreakFetch();
+  records.Reopen();
+  EXPECT_EQ(records.RecordCount(), 10u);
+}
+
 TEST_F(RecordSet, AppliesCachedUpdates) {
   Sql("DELETE FROM t WHERE id > 3");
   Open(fmFetchAll, "SELECT id, name FROM t ORDER BY id");

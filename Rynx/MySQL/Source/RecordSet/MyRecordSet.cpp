@@ -197,6 +197,7 @@ void TMySQLRecordSet::Open(TMySQLFieldDescs fields, TMemData rows) {
 void TMySQLRecordSet::Reopen() {
   const auto exec = exec_;
   if (sql_.empty() && !exec) return;
+  BeginCommands();
   const std::string_view sql = sql_;
   const TFieldContext context = *context_;
   std::optional<TMemData> before;

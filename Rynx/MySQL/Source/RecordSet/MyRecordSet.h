@@ -72,6 +72,7 @@ class TMySQLRecordSet {
   // cannot be read that way.
   void OpenSmartFetch(std::string sql, const TFieldContext& context, TSmartFetchOptions options);
   void OpenSmartFetch(std::string sql, const TFieldContext& context) {
+    BeginCommands();
     OpenSmartFetch(std::move(sql), context, Options.SmartFetch);
   }
   bool IsSmartFetch() const { return smartFetch_ != nullptr; }
