@@ -180,6 +180,13 @@ TEST_F(RecordValues, AreMappedBothWays) {
   }
 }
 
+TEST_F(RecordValues, KeepTheirCharactersWhenATextIsHeldAsBytes) {
+  rules.AddRule({dbVarchar, dtVarBytes});
+  OpenOne("VARCHAR(9) CHARSET latin1", "_utf8mb4'ä'");
+  EXPECT_EQ(Update(Value()), 1);
+  EXPECT_EQ(Sql("SELECT HEX(c) FROM t"), "E4");
+}
+
 TEST_F(RecordValues, ThatAMappingWouldDamageAreErrors) {
   Map({.DataType = dtAStr, .FieldLength = 2});
   OpenOne("VARCHAR(9)", "'abc'");

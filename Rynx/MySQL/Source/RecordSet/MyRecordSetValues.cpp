@@ -87,9 +87,13 @@ std::optional<int64_t> TMySQLRecordSet::PostRecord(_TStatementType kind, TItem& 
     if (values[i].IsEmpty() || (values[i].IsNull() && skipsNulls)) continue;
     const TMySQLFieldDesc& field = fields_.at(i);
     const TFieldMapping* const mapping = GetMapping(i);
-    params[i] = TParamDesc(FindTypeInfo(field.DBType)->DataType);
-    params[i].SetValue(CompressedForServer(field, mapping ? mapping->PutFieldData(values[i]) : values[i],
-                                           command_.Options.CompressBlob));
+    const TDataType type = FindTypeInfo(field.DBType)->DataType;
+    params[i] = TParamDesc(type);
+    Variant value = CompressedForServer(field, mapping ? mapping->PutFieldData(values[i]) : values[i],
+                                        command_.Options.CompressBlob);
+    // A text that is held as bytes: those that the server has sent, in the set that texts travel in.
+    if (IsTextDataType(type) && value.Is<kelvorn::TBytes>()) value = AsTypedValue(value).second;
+    params[i].SetValue(value);
     supplied[i] = params[i].GetValue();
   }
   return Apply(kind, item, supplied);
