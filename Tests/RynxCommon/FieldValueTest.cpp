@@ -104,7 +104,7 @@ TEST(FieldValue, IsWrittenAsTheServerWritesIt) {
       {Field(dtODBCTime), TODBCTime{838, 59, 59}, "838:59:59"},
       {Field(dtODBCDate), TODBCDate{0, 0, 0}, "0000-00-00"},
       {Field(dtSQLTimeStamp, 3), TSQLTimeStamp{2024, 2, 29, 7, 5, 9, 0}, "2024-02-29 07:05:09.000"},
-      {Field(dtSQLTimeStamp), TSQLTimeStamp{2024, 2, 29, 7, 5, 9, 999'000'000}, "2024-02-29 07:05:09"},
+      {Field(dtSQLTimeStamp), TSQLTimeStamp{2024, 2, 29, 7, 5, 9, 999'000'000}, "2024-02-29 07:05:09.999"},
   };
   for (const auto& c : cases) EXPECT_EQ(PutFieldAsVariant(c.field, c.variant), c.value);
   EXPECT_EQ(PutFieldAsVariant(Field(dtAStr), Variant()), std::nullopt);

@@ -220,6 +220,12 @@ std::string OffsetText(int minutes) {
   return kelvorn::Format(" %s%.2d:%.2d", minutes < 0 ? "-" : "+", std::abs(minutes) / 60, std::abs(minutes) % 60);
 }
 
+int DigitsOfFraction(uint32_t nanoseconds) {
+  int digits = 9;
+  for (; digits > 0 && nanoseconds % 10 == 0; nanoseconds /= 10) --digits;
+  return digits;
+}
+
 std::string WriteMoment(const TFieldDesc& field, const Variant& value) {
   const TValueKind kind = KindOf(field.DataType);
   const auto* held = value.Get<TSQLTimeStampOffset>();
@@ -232,9 +238,11 @@ std::string WriteMoment(const TFieldDesc& field, const Variant& value) {
   char text[kDateTimeText];
   if (kind == vkDate) return {text, WriteDate(text, moment->Date())};
   char* end = kind == vkTime ? WriteTime(text, moment->Time()) : WriteTimeStamp(text, *moment);
-  const bool hasMSecs = (field.DataType == dtTime || field.DataType == dtDateTime) && moment->Fractions;
-  if (const int digits = std::clamp<int>(field.Scale, hasMSecs ? 3 : 0, 9))
-    end = WriteFraction(end, moment->Fractions, digits);
+  const bool countsMSecs = field.DataType == dtTime || field.DataType == dtDateTime;
+  int least = countsMSecs && moment->Fractions ? 3 : 0;
+  // A scale of 0 may only say that nobody has set one.
+  if (kind == vkTimeStamp && !countsMSecs) least = DigitsOfFraction(moment->Fractions);
+  if (const int digits = std::clamp<int>(field.Scale, least, 9)) end = WriteFraction(end, moment->Fractions, digits);
   if (field.DataType != dtSQLTimeStampOffset) return {text, end};
   return std::string(text, end) + OffsetText(zoned ? zoned->OffsetMinutes() : kelvorn::LocalUtcOffsetMinutes());
 }
