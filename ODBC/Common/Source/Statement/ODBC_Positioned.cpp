@@ -82,7 +82,7 @@ void TODBCPositioned::BindColumns() {
     const auto number = static_cast<SQLUSMALLINT>(index + 1);
     // The other pointers of an unbound column may lead nowhere any more.
     if (!ard.Record(number) || !ard.Record(number)->DataPtr) continue;
-    if (std::ranges::count(writable, index) == 0) {
+    if (!std::ranges::binary_search(writable, index)) {
       others_.push_back(index);
       continue;
     }

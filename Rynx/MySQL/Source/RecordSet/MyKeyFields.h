@@ -21,7 +21,7 @@ struct TKeyAndDataFields {
 
   // A whole key: the primary one, or a unique one of NOT NULL columns. Empty when the result has none.
   std::vector<size_t> Keys;
-  std::vector<size_t> Data;  // those that can be written, keys included
+  std::vector<size_t> Data;  // those that can be written, keys included; of one table in their order
   std::optional<size_t> Identity;
   bool IdentityIsPartOfComplexPK = false;
 
