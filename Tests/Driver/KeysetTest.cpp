@@ -112,6 +112,31 @@ TEST(Keyset, ReadsEachRunOnceInEitherDirection) {
   }
 }
 
+TEST(Keyset, ReadsTogetherWhatBookmarksName) {
+  constexpr int kRows = 20, kStep = 40;
+  const TTableClient client(kRows * kStep);
+  for (const SQLULEN type : kByKeys) {
+    TCursor cursor(client, type, kRows);
+    cursor.Scroll(SQL_FETCH_FIRST);
+    for (int row = 0; row < kRows; ++row) cursor.Bookmark[row] = row * kStep + 1;
+    const int before = SelectsOf(client);
+    EXPECT_EQ(cursor.Bulk(SQL_FETCH_BY_BOOKMARK), SQL_SUCCESS);
+    EXPECT_EQ(SelectsOf(client) - before, 1);
+    EXPECT_EQ(cursor.Id[kRows - 1], (kRows - 1) * kStep + 1);
+  }
+}
+
+TEST(Keyset, ReadsNoLongRowsAhead) {
+  const TTableClient client(100);
+  client.Run("UPDATE t SET note = REPEAT('x', 60000)");
+  TCursor cursor(client, SQL_CURSOR_DYNAMIC, 1);
+  cursor.Scroll(SQL_FETCH_FIRST);
+  const auto bytesSent = [&client] { return std::stoll(client.Ask("SHOW SESSION STATUS LIKE 'Bytes_sent'")[0][1]); };
+  const long long before = bytesSent();
+  cursor.Scroll(SQL_FETCH_ABSOLUTE, 50);
+  EXPECT_LT(bytesSent() - before, 100000);
+}
+
 TEST(Keyset, SeesChangesOfRowsUntilItHasReadThemAndADynamicOneAfterThat) {
   for (const SQLULEN type : kByKeys) {
     const TTableClient client(100);

@@ -130,7 +130,10 @@ void TODBCPositioned::CancelNeedPutData() {
 
 SQLRETURN TODBCPositioned::Run() {
   // The rows that the bookmarks name are the rowset from now on: it is their values that the buffers hold.
-  if (info_.IsByBookmark()) cursor_.Rows().resize(info_.EndRow, {0, SQL_ROW_NOROW});
+  if (info_.IsByBookmark()) {
+    cursor_.Rows().resize(info_.EndRow, {0, SQL_ROW_NOROW});
+    records_.SetRowset(MarkedRows());
+  }
   statement_.Rowset().LeaveRow();
   statement_.RowCount = 0;
   SQLULEN tried = 0;
@@ -156,6 +159,17 @@ SQLRETURN TODBCPositioned::Run() {
   if (processed && !info_.Deletes()) *processed = statement_.RowCount;
   if (failed == 0) return statement_.Diagnostics().ReturnCode();
   return failed == tried ? SQL_ERROR : SQL_SUCCESS_WITH_INFO;
+}
+
+std::vector<TItem> TODBCPositioned::MarkedRows() const {
+  std::vector<TItem> items;
+  try {
+    for (SQLULEN row = 0; row < info_.EndRow; ++row)
+      if (!IgnoreRecord(row)) items.push_back(ReadBookmark(statement_.ARD(), row));
+  } catch (const EODBCError&) {
+    // Its row will say so.
+  }
+  return items;
 }
 
 SQLUSMALLINT TODBCPositioned::TryRow(SQLULEN row, const rynx::TMySqlOutcome& transaction) {

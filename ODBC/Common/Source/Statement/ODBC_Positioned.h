@@ -39,6 +39,7 @@ class TODBCPositioned {
   void BindColumns();
   bool IgnoreRecord(SQLULEN row) const;
   SQLRETURN Run();
+  std::vector<rynx::TItem> MarkedRows() const;
 
   // These answer the row's status.
   SQLUSMALLINT TryRow(SQLULEN row, const rynx::TMySqlOutcome& transaction);

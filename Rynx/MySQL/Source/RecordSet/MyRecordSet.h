@@ -121,6 +121,10 @@ class TMySQLRecordSet {
   // Asks for what the stored rows of a rowset lack. With smart fetch that may be the rows, which then stay until the
   // next rowset. False when rows have dropped out of the result meanwhile, and others have these numbers.
   bool LoadRowset(size_t recordNo, size_t rows);
+  // Names rows that will be asked for one by one. What they lack then comes for all at once.
+  void SetRowset(std::vector<TItem> items) {
+    if (smartFetch_) smartFetch_->SetRowset(std::move(items));
+  }
   bool GetNextRecord() { return data_ ? data_->GetNextRecord() : NextStreamed(); }
   // Rows that have streamed past don't come back.
   bool GetPriorRecord() { return data_ && data_->GetPriorRecord(); }

@@ -9,7 +9,8 @@
 namespace rynx {
 namespace {
 
-constexpr size_t kLongestRun = 1000;  // the server takes ever longer to plan a condition with more keys
+constexpr size_t kLongestRun = 1000;     // the server takes ever longer to plan a condition with more keys
+constexpr size_t kBytesAhead = 1 << 16;  // that may be read in vain
 
 void RequireSameFields(bool holds) {
   if (!holds) throw ESmartFetchError("Fields of received result set do not correspond to fields of source dataset");
@@ -21,17 +22,6 @@ bool IsSameColumn(const TMySQLFieldDesc& own, const TMySQLFieldDesc& received) {
   if (own.ActualTable.empty()) return true;
   return own.ActualName == received.ActualName && own.DBType == received.DBType && own.Scale == received.Scale &&
          (own.Database.empty() || received.Database.empty() || own.Database == received.Database);
-}
-
-// Forwards first, for that is how most read.
-std::vector<TItem> RunAround(const TMemData& data, TItem item, size_t rows) {
-  std::vector<TItem> run = {item};
-  const size_t place = data.RecordNoOf(item);
-  for (size_t next = place + 1; run.size() < rows && HoldsKeysOnly(data, data.ItemAt(next)); ++next)
-    run.push_back(data.ItemAt(next));
-  for (size_t prior = place - 1; run.size() < rows && HoldsKeysOnly(data, data.ItemAt(prior)); --prior)
-    run.push_back(data.ItemAt(prior));
-  return run;
 }
 
 }  // namespace
@@ -99,7 +89,7 @@ void TSmartFetchInfo::SyncDataFields(const TMySqlFieldInfos& infos) const {
 
 std::vector<TItem> TSmartFetchInfo::FetchItemData(TMySQLCommand& command, TMemData& data, TItem item, size_t rows) {
   // Before the release, or reading backwards would load the rows just left again and again.
-  const std::vector<TItem> run = RunAround(data, item, std::min(rows, kLongestRun));
+  const std::vector<TItem> run = RunAround(data, item, std::min(rows, kBytesAhead / (bytesInRow_ + 1)));
   if (options_.LiveBlockOnSmartFetch) {
     ReleaseRuns(data);
     loaded_.insert(loaded_.end(), run.begin(), run.end());
@@ -107,8 +97,20 @@ std::vector<TItem> TSmartFetchInfo::FetchItemData(TMySQLCommand& command, TMemDa
   return FetchDataByKey(command, data, run);
 }
 
+std::vector<TItem> TSmartFetchInfo::RunAround(const TMemData& data, TItem item, size_t rows) const {
+  std::vector<TItem> run = {item};
+  for (const TItem other : rowset_)
+    if (run.size() < kLongestRun && other != item && HoldsKeysOnly(data, other)) run.push_back(other);
+  rows = std::min(rows, kLongestRun);
+  const size_t place = data.RecordNoOf(item);
+  for (const int step : {1, -1})  // forwards first, for that is how most read
+    for (size_t next = place + step; run.size() < rows && HoldsKeysOnly(data, data.ItemAt(next)); next += step)
+      if (!std::ranges::binary_search(rowset_, data.ItemAt(next))) run.push_back(data.ItemAt(next));
+  return run;
+}
+
 std::vector<TItem> TSmartFetchInfo::FetchDataByKey(TMySQLCommand& command, TMemData& data,
-                                                   std::span<const TItem> run) const {
+                                                   std::span<const TItem> run) {
   std::vector<std::vector<TWireValue>> keys;
   std::unordered_map<std::string, TItem> awaited;
   for (const TItem item : run) awaited.emplace(KeyOf(keys.emplace_back(data.GetRecord(item)->Values())), item);
@@ -116,13 +118,17 @@ std::vector<TItem> TSmartFetchInfo::FetchDataByKey(TMySQLCommand& command, TMemD
   command.Execute(GenerateSmartFetchDataByKeySQL(byKey_, rows, command.GetConnection().RowLiterals()),
                   /*quotesNames=*/true);
   SyncDataFields(command.HasResult() ? command.Fields() : TMySqlFieldInfos());
-  while (command.Fetch())
+  size_t bytes = 0;
+  while (command.Fetch()) {
+    for (const TWireValue& value : command.Row()) bytes += value.Length;
     if (const auto match = awaited.extract(KeyOf(command.Row())))
       StoreRecord(encryption_, command.Row(), [&](TRowValues row) {
         data.LoadRecord(match.mapped(), TRecord(row));
         return match.mapped();
       });
+  }
   command.Close();
+  bytesInRow_ = bytes / run.size();
 
   std::vector<TItem> vanished;
   for (const auto& [key, item] : awaited) vanished.push_back(item);
@@ -132,6 +138,7 @@ std::vector<TItem> TSmartFetchInfo::FetchDataByKey(TMySQLCommand& command, TMemD
 void TSmartFetchInfo::SetRowset(std::vector<TItem> items) {
   rowset_ = std::move(items);
   std::ranges::sort(rowset_);
+  rowset_.erase(std::ranges::unique(rowset_).begin(), rowset_.end());
 }
 
 void TSmartFetchInfo::ReleaseRuns(TMemData& data) {

@@ -31,7 +31,8 @@ class TSmartFetchInfo {
   // Whether the field is read without loading its row.
   bool IsFieldPrefetched(size_t field) const;
 
-  // Loads a row that holds its keys only, with up to `rows` - 1 others of that kind. Answers those that did not come.
+  // Loads a row that holds its keys only, with others of that kind: those of the rowset, and the next ones up to
+  // `rows` in all, unless rows are long. Answers those that did not come.
   std::vector<TItem> FetchItemData(TMySQLCommand& command, TMemData& data, TItem item, size_t rows);
   const TSmartFetchOptions& Options() const { return options_; }
   // These rows are not released.
@@ -41,7 +42,8 @@ class TSmartFetchInfo {
   // Where the result that the command stands at has each of the kept fields.
   std::vector<size_t> SyncKeyFields(const TMySqlFieldInfos& infos) const;
   void SyncDataFields(const TMySqlFieldInfos& infos) const;
-  std::vector<TItem> FetchDataByKey(TMySQLCommand& command, TMemData& data, std::span<const TItem> run) const;
+  std::vector<TItem> RunAround(const TMemData& data, TItem item, size_t rows) const;
+  std::vector<TItem> FetchDataByKey(TMySQLCommand& command, TMemData& data, std::span<const TItem> run);
   void ReleaseRuns(TMemData& data);
   std::string KeyOf(TRowValues row) const;
 
@@ -53,6 +55,7 @@ class TSmartFetchInfo {
   std::vector<size_t> keptFields_;  // keys and prefetched ones
   std::vector<TItem> loaded_;       // and to be released
   std::vector<TItem> rowset_;       // sorted
+  size_t bytesInRow_ = 0;           // of the last run, on average
 };
 
 inline bool HoldsKeysOnly(const TMemData& data, TItem item) {
