@@ -99,6 +99,7 @@ void TMyBatch::Start(size_t sets, bool prepare) {
   // A prepared statement's values cannot name their character set.
   if (isForRows_ && !command_.GetConnection().RowLiterals().TextIntroducer.empty()) prepare = false;
   if (isRewritten_ && MayHideBackquote(parser_.Text())) prepare = false;  // nor can its names be checked
+  const auto transaction = prepare ? command_.GetConnection().Transaction() : nullptr;
   try {
     if (prepare && command_.GetConnection().IsServer41() && (shape_ != TShape::Statements || sets == 1))
       Prepare(std::min(sets, chunk_));
@@ -106,7 +107,7 @@ void TMyBatch::Start(size_t sets, bool prepare) {
       prepared_.reset();
   } catch (const EMySqlException& e) {
     // The server may refuse to prepare what it can run. If it cannot, it will say so again.
-    if (!e.IsServerError()) throw;
+    if (!FailedAlone(e, *transaction)) throw;
   }
   if (isRewritten_ || (!prepared_ && !markers_.empty())) CheckReading();
 }

@@ -16,6 +16,10 @@ struct TDatabaseMark {
   std::optional<std::string> Name = {};  // where it was known
 };
 
+// Whether the server has refused just this statement: the session and its transaction go on, and so does the wait of
+// whoever sent it. The transaction is that of the connection before the statement.
+bool FailedAlone(const EMySqlException& error, const TMySqlOutcome& transaction);
+
 // For what MySQL does not have.
 [[noreturn]] void RefuseOperation();
 

@@ -3,6 +3,12 @@
 
 namespace rynx {
 
+bool FailedAlone(const EMySqlException& error, const TMySqlOutcome& transaction) {
+  constexpr int32_t kLockWaitTimeout = 1205;  // the next statement would wait as long
+  const int32_t code = error.ErrorCode();
+  return error.IsServerError() && !transaction.IsUndone() && code != kInterrupted && code != kLockWaitTimeout;
+}
+
 bool TMySQLConnection::StartTransaction() {
   if (link_->AutoCommit || link_->ReadOnly || link_->InTransaction) return false;
   link_->SoleWorker = std::this_thread::get_id();

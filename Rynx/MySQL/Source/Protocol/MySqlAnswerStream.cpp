@@ -33,7 +33,7 @@ void TAnswerStream::ReceiveFromWire(TPacketBuffer& packet, bool isOwner) {
     else if (isOwner && patience_.IsCancelled() && packet.Kind() != kError)
       Fail(packet, kInterrupted, kInterruptedText);
     else if (packet.Kind() == kError)
-      session_.CheckTransaction(packet, isOwner);
+      session_.CheckTransaction(ServerError(packet), isOwner);
   });
 }
 
@@ -89,7 +89,7 @@ void TAnswerStream::Fail(TPacketBuffer& packet, uint16_t code, const std::string
     session_.CheckInterruption();
     Step(packet);
   }
-  if (packet.Kind() == kError) session_.CheckTransaction(packet, /*isTold=*/false);
+  if (packet.Kind() == kError) session_.CheckTransaction(ServerError(packet), /*isTold=*/false);
   WriteError(packet, code, message);
 }
 

@@ -119,7 +119,7 @@ void TMySqlSession::NoteStatus(uint16_t status) {
 }
 
 // An error packet does not tell the server's status; the answer to a ping does.
-void TMySqlSession::CheckTransaction(const TPacketBuffer& error, bool isTold) {
+void TMySqlSession::CheckTransaction(const EMySqlException& error, bool isTold) {
   const auto isWatched = [this] {
     const std::lock_guard lock(notesLock_);
     return !transaction_.expired();
@@ -132,7 +132,7 @@ void TMySqlSession::CheckTransaction(const TPacketBuffer& error, bool isTold) {
   }
   if (isTold || (status_ & stInTransaction)) return;
   const std::lock_guard lock(notesLock_);
-  unnoticedRollback_ = ServerError(error).Message();
+  unnoticedRollback_ = error.Message();
 }
 
 std::optional<std::string> TMySqlSession::TakeUnnoticedRollback() {

@@ -38,10 +38,12 @@ class TMySqlSession {
   auto Exchange(TServerCommand command, std::string_view body, TMySqlPatience patience, TReceive receive) {
     const auto turn = WaitFor(mutex_, patience);
     Send(command, body, patience);
-    // When this returns or throws, a cancel has nothing to end any more.
-    const std::unique_ptr<TMySqlSession, void (*)(TMySqlSession*)> end(this,
-                                                                       [](auto* self) { self->WorkFor(nullptr); });
-    return Guard([&] { return receive(login_.Net); });
+    return Guard([&] {
+      // Behind the answer, a cancel has nothing to end any more.
+      const std::unique_ptr<TMySqlSession, void (*)(TMySqlSession*)> end(this,
+                                                                         [](auto* self) { self->WorkFor(nullptr); });
+      return receive(login_.Net);
+    });
   }
 
   // Sends a small command that is answered with one packet, and returns that.
@@ -83,7 +85,7 @@ class TMySqlSession {
   void NoteStatus(uint16_t status);
   // After an error: finds out whether it took a transaction with it. One that is told as it stands is its owner's
   // business, unless somebody holds the transaction's outcome.
-  void CheckTransaction(const TPacketBuffer& error, bool isTold);
+  void CheckTransaction(const EMySqlException& error, bool isTold);
   void Ping();
 
   // Whatever goes wrong in the middle of an exchange, unless the server itself reports it, leaves the wire in an
@@ -93,7 +95,10 @@ class TMySqlSession {
     try {
       return step();
     } catch (const EMySqlException& error) {
-      if (!error.IsServerError()) Break();
+      if (error.IsServerError())
+        CheckTransaction(error, /*isTold=*/!interrupted_);
+      else
+        Break();
       if (error.IsServerError() && interrupted_) throw EMySqlException::Timeout(kTimeExceeded, error.Message());
       throw;
     } catch (...) {

@@ -53,12 +53,6 @@ bool MayUseCurrentDatabase(TSQLParser query) {
 
 }  // namespace
 
-bool FailedAlone(const EMySqlException& error, const TMySqlOutcome& transaction) {
-  constexpr int32_t kLockWaitTimeout = 1205;  // the next statement would wait as long
-  const int32_t code = error.ErrorCode();
-  return error.IsServerError() && !transaction.IsUndone() && code != kInterrupted && code != kLockWaitTimeout;
-}
-
 void TMySQLRecordSet::Open(std::string_view sql, const TFieldContext& context, TFetchMode mode) {
   Close();
   if (!command_.HasResult()) throw Exception("SQL statement doesn't return rows");

@@ -11,10 +11,6 @@
 
 namespace rynx {
 
-// Whether the server has refused just this statement: the session and its transaction go on, and so does the wait of
-// whoever sent it. The transaction is that of the connection before the statement.
-bool FailedAlone(const EMySqlException& error, const TMySqlOutcome& transaction);
-
 enum class TFetchMode : uint8_t {
   fmUniDirectional,  // rows stream past, in constant memory
   fmOnDemand,        // rows are stored as the position comes to them
