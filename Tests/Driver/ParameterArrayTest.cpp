@@ -2,8 +2,10 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <thread>
 
 #include "Support/Client.h"
+#include "Support/Waiting.h"
 
 namespace {
 
@@ -211,6 +213,30 @@ TEST(ParameterArrays, FailAsAWholeWhenAnErrorEndsTheTransaction) {
                 .Run("UPDATE a, (SELECT ? wanted, ? new) p SET b = new WHERE a = wanted", false),
             "HY000 0 5 5 5");
   EXPECT_EQ(Joined(client.Ask("SELECT * FROM a")), "1=old 2=theirs 3=old ");
+}
+
+TEST(ParameterArrays, TellWhereNobodyKnowsWhatIsDone) {
+  const TClient other;
+  other.Run("CREATE OR REPLACE TABLE a (a INT, b VARCHAR(10)) SELECT 0 a, '' b");
+  {
+    TClient client;
+    const std::string id = client.Ask("SELECT CONNECTION_ID()")[0][0];
+    const std::jthread killer([&] {
+      EXPECT_TRUE(Await([&] { return other.SeesSession(id, "UPDATE a SET a = 2"); }));
+      other.Run("KILL " + id);
+    });
+    const TStatement statement(client);
+    EXPECT_EQ(TSets(statement, {1, 2, 3}, {"0", "100", "0"}).Run("UPDATE a SET a = ? WHERE SLEEP(?) = 0", false),
+              "HY000 1 0 1 1");
+  }
+  TClient client;
+  client.SetAutoCommit(false);
+  client.Run(
+      "CREATE OR REPLACE PROCEDURE a(a INT, b VARCHAR(10)) BEGIN INSERT INTO a VALUES (a, b); COMMIT; "
+      "IF a = 6 THEN SIGNAL SQLSTATE '45000'; END IF; END");
+  client.Commit();
+  const TStatement statement(client);
+  EXPECT_EQ(TSets(statement, {5, 6, 7}, {"a", "b", "c"}).Run("{CALL a(?, ?)}", false), "HY000 0 1 1 7");
 }
 
 TEST(ParameterArrays, PassOverWhatTheApplicationIgnores) {

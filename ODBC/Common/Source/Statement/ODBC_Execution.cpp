@@ -34,7 +34,7 @@ SQLRETURN TODBCExecution::Execute(bool mayPrepare) {
     statement_.RowCount = -1;
     if (began &&
         statement_.Connection().Engine.RollbackImplicitTransaction(static_cast<int>(statement_.QueryTimeout)))
-      FailSetsFrom(0);
+      FailAllSets();
     throw;
   }
 }
@@ -121,22 +121,27 @@ void TODBCExecution::SendBatch() {
       while (command_.HasResult() && !StandsAtOutputs() && HasMoreSets()) command_.NextResult();
     } catch (...) {
       if (transaction && transaction->IsUndone()) {
-        FailSetsFrom(0);
+        FailAllSets();
         throw;
       }
       SQLULEN failed = firstSet_;
       for (size_t done = batch_.CountDone(); done > 0; ++failed) done -= !IsIgnored(failed);
       // Such a table also keeps the rows in front of the one that has failed.
-      FailSetsFrom(failed, isMerged ? SQL_PARAM_DIAG_UNAVAILABLE : SQL_PARAM_ERROR);
+      FailSetsFrom(failed, isMerged || !statement_.Connection().IsConnected());
       throw;
     }
   firstSet_ = set_;
   ReportProcessed(set_);
 }
 
-void TODBCExecution::FailSetsFrom(SQLULEN first, SQLUSMALLINT status) {
-  MarkSets(first, set_, status);
+void TODBCExecution::FailSetsFrom(SQLULEN first, bool isUnknown) {
+  MarkSets(first, set_, isUnknown ? SQL_PARAM_DIAG_UNAVAILABLE : SQL_PARAM_ERROR);
   ReportProcessed(first);
+}
+
+// Their transaction was taken back. A procedure may have committed some of them before.
+void TODBCExecution::FailAllSets() {
+  FailSetsFrom(0, /*isUnknown=*/!statement_.ChangesRows());
 }
 
 void TODBCExecution::ReportProcessed(SQLULEN sets) {

@@ -36,7 +36,8 @@ class TODBCExecution {
   // call.
   SQLRETURN RunSetsAndAsk(SQLPOINTER* token);
   void SendBatch();
-  void FailSetsFrom(SQLULEN first, SQLUSMALLINT status = SQL_PARAM_ERROR);
+  void FailSetsFrom(SQLULEN first, bool isUnknown);
+  void FailAllSets();
   void ReportProcessed(SQLULEN sets);
   // An array size of 0 would run nothing, and nobody would notice. A statement without parameters has one set, which
   // is not ignored, whatever array the application has used before.
