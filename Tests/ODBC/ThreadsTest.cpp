@@ -13,6 +13,7 @@
 #include "Support/Arguments.h"
 #include "Support/Child.h"
 #include "Support/Client.h"
+#include "Support/TestServer.h"
 #include "Support/Waiting.h"
 
 using namespace std::chrono_literals;
@@ -109,6 +110,29 @@ TEST(Threads, NeedNotWaitForEachOther) {
   busy.join();
   SQLSetStmtAttr(impatient.Handle(), SQL_ATTR_QUERY_TIMEOUT, Number(60), 0);
   impatient.Execute("SELECT 1");
+}
+
+TEST(Threads, EndTheTransactionsOfAnEnvironmentWhileItConnects) {
+  SQLHENV environment;
+  SQLAllocHandle(SQL_HANDLE_ENV, nullptr, &environment);
+  SQLSetEnvAttr(environment, SQL_ATTR_ODBC_VERSION, Number(SQL_OV_ODBC3), 0);
+  SQLHDBC connection;
+  SQLAllocHandle(SQL_HANDLE_DBC, environment, &connection);
+  SQLSetConnectAttr(connection, SQL_ATTR_AUTOCOMMIT, Number(SQL_AUTOCOMMIT_OFF), 0);
+  const std::string keywords = TestServer().Keywords();
+  std::atomic<bool> done = false;
+  RunInThreads(2, [&](int thread) {
+    for (int i = 0; thread == 0 && i < 300; ++i) {
+      EXPECT_EQ(
+          SQLDriverConnect(connection, nullptr, Chars(keywords), SQL_NTS, nullptr, 0, nullptr, SQL_DRIVER_NOPROMPT),
+          SQL_SUCCESS);
+      EXPECT_EQ(SQLDisconnect(connection), SQL_SUCCESS);
+    }
+    while (thread == 1 && !done) EXPECT_EQ(SQLEndTran(SQL_HANDLE_ENV, environment, SQL_COMMIT), SQL_SUCCESS);
+    done = true;
+  });
+  SQLFreeHandle(SQL_HANDLE_DBC, connection);
+  SQLFreeHandle(SQL_HANDLE_ENV, environment);
 }
 
 TEST(Threads, ConnectAtTheSameTime) {
