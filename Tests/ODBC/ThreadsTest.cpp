@@ -112,6 +112,27 @@ TEST(Threads, NeedNotWaitForEachOther) {
   impatient.Execute("SELECT 1");
 }
 
+TEST(Threads, LoseNoRowWhenAutocommitIsSwitchedOn) {
+  const TClient other;
+  other.Run("CREATE OR REPLACE TABLE threads (n INT) ENGINE=InnoDB");
+  TClient client;
+  int rows = 0;
+  for (int i = 0; i < 300 && !HasFailure(); ++i) {
+    client.SetAutoCommit(false);
+    std::atomic<bool> isOn = false;
+    RunInThreads(2, [&](int thread) {
+      for (; thread == 0 && !isOn; ++rows) client.Run("INSERT INTO threads VALUES (1)");
+      if (thread == 1) client.SetAutoCommit(true);
+      isOn = true;
+    });
+    EXPECT_EQ(other.Ask("SELECT COUNT(*) FROM threads")[0][0], std::to_string(rows)) << i;
+    EXPECT_EQ(SQLSetConnectAttr(client.Handle(), SQL_ATTR_TXN_ISOLATION, Number(SQL_TXN_READ_COMMITTED), 0),
+              SQL_SUCCESS)
+        << i;
+  }
+  other.Run("DROP TABLE threads");
+}
+
 TEST(Threads, EndTheTransactionsOfAnEnvironmentWhileItConnects) {
   SQLHENV environment;
   SQLAllocHandle(SQL_HANDLE_ENV, nullptr, &environment);

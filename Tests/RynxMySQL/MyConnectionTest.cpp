@@ -119,5 +119,12 @@ TEST(MyConnection, CommitsWhatAnotherThreadHasBegun) {
   EXPECT_FALSE(connection.RollbackImplicitTransaction(0));
   connection.Commit();
   EXPECT_EQ(count(), "2");
+
+  // Or it fails behind what is committed by then.
+  ASSERT_TRUE(connection.StartTransaction());
+  insert();
+  std::async(std::launch::async, [&] { connection.Commit(); }).get();
+  EXPECT_FALSE(connection.RollbackImplicitTransaction(0));
+  EXPECT_EQ(count(), "3");
   other.ExecuteSQL("DROP TABLE test.two_threads");
 }

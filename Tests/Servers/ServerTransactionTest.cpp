@@ -53,4 +53,25 @@ TEST_F(ServerTransaction, IsNotCommittedWithoutWhatADeadlockTookBack) {
   }
 }
 
+// With autocommit on, too.
+TEST_F(ServerTransaction, EndsWhenTheApplicationHasBegunItItself) {
+  for (const std::string begin : {"BEGIN", "DO 0; START TRANSACTION"}) {
+    SCOPED_TRACE(begin);
+    Client.Run(begin);
+    Client.Run("INSERT INTO transaction_b VALUES (1)");
+    Client.Rollback();
+    Client.Run(begin + "; INSERT INTO transaction_b VALUES (2)");
+    Client.Commit();
+    EXPECT_EQ(Stored(), "2");
+
+    Client.Run(begin);
+    Client.Run("INSERT INTO transaction_b VALUES (3)");
+    Client.SetAutoCommit(false);
+    EXPECT_EQ(FailureOf([&] { Client.Run("INSERT INTO transaction_b VALUES (3)"); }), "HY000");
+    Client.SetAutoCommit(true);
+    EXPECT_EQ(Stored(), "2,3");
+    Client.Run("DELETE FROM transaction_b");
+  }
+}
+
 }  // namespace

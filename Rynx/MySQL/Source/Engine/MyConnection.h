@@ -108,7 +108,8 @@ class TMySQLConnection {
   void SetAutoCommit(bool on, int timeout = 0);  // commits first when it goes on
   // Before each statement of the application: answers whether a transaction begins with it.
   bool StartTransaction();
-  bool InTransaction() const { return link_->InTransaction && IsConnected(); }
+  // One that the application has begun itself, in spite of autocommit, ends with the session at the latest.
+  bool InTransaction() const { return !link_->AutoCommit && link_->InTransaction && IsConnected(); }
   // By the server's last status, which also knows of the application's own BEGIN.
   bool IsServerInTransaction() const { return (link_->Api->ServerStatus() & stInTransaction) != 0; }
   // Read-only, each statement has one of its own, which leaves nothing to be known.
@@ -205,7 +206,9 @@ class TMySQLConnection {
   std::string TransactionModeSQL(bool readOnly) const;
   void RestoreReadOnly();
   void NoteStatement();
+  bool HasTransaction() const;
   void CheckNoTransactionLeft() const;
+  void CommitNow(int timeout);
   void EndTransaction(std::string_view sql, int timeout);
   void RollbackNow(int timeout);
 

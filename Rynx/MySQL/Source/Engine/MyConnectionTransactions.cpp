@@ -31,10 +31,14 @@ std::unique_ptr<TMySqlAnswer> TMySQLConnection::RunForApplication(bool needsRead
   }
 }
 
-// Another thread may have ended the transaction between this statement's StartTransaction and its turn.
+// Another thread may have ended the transaction, or switched autocommit on, between this statement's StartTransaction
+// and its turn.
 void TMySQLConnection::NoteStatement() {
-  if (link_->AutoCommit || link_->ReadOnly || !IsConnected()) return;
-  if (IsServerInTransaction()) link_->InTransaction = true;
+  if (link_->ReadOnly || !IsConnected()) return;
+  if (IsServerInTransaction())
+    link_->InTransaction = true;
+  else if (link_->AutoCommit)
+    link_->InTransaction = link_->HasLostTransaction();
   if (link_->SoleWorker != std::this_thread::get_id()) link_->SoleWorker = std::thread::id();
 }
 
@@ -44,22 +48,31 @@ void TMySQLConnection::CheckNoTransactionLeft() const {
   if (link_->AutoCommit && link_->HasLeftTransaction && !inProcessError_) link_->CheckNotRolledBack();
 }
 
+// With autocommit, it is one that the application has begun itself.
+bool TMySQLConnection::HasTransaction() const {
+  return !link_->AutoCommit || link_->InTransaction || (IsConnected() && IsServerInTransaction());
+}
+
 void TMySQLConnection::Commit(int timeout) {
-  if (link_->AutoCommit && !link_->InTransaction) return;
+  if (!HasTransaction()) return;
   Checked([&] {
     const auto turn = link_->TakeTurn(timeout);
-    if (!IsConnected() && !link_->InTransaction) return;
-    link_->CheckNotRolledBack();
-    const auto transaction = link_->Api->Transaction();
-    EndTransaction("COMMIT", timeout);
-    link_->CheckNotRolledBack();  // by an answer that was still on its way
-    transaction->IsCommitted = transaction->HasEnded.load();
-    link_->NoteEnd();
+    CommitNow(timeout);
   });
 }
 
+void TMySQLConnection::CommitNow(int timeout) {
+  if (!IsConnected() && !link_->InTransaction) return;
+  link_->CheckNotRolledBack();
+  const auto transaction = link_->Api->Transaction();
+  EndTransaction("COMMIT", timeout);
+  link_->CheckNotRolledBack();  // by an answer that was still on its way
+  transaction->IsCommitted = transaction->HasEnded.load();
+  link_->NoteEnd();
+}
+
 void TMySQLConnection::Rollback(int timeout) {
-  if (link_->AutoCommit && !link_->InTransaction) return;
+  if (!HasTransaction()) return;
   Checked([&] {
     const auto turn = link_->TakeTurn(timeout);
     RollbackNow(timeout);
@@ -68,7 +81,7 @@ void TMySQLConnection::Rollback(int timeout) {
 
 bool TMySQLConnection::RollbackImplicitTransaction(int timeout) {
   const auto turn = link_->TryTakeTurn();
-  if (!turn || link_->SoleWorker != std::this_thread::get_id()) return false;
+  if (!turn || link_->AutoCommit || link_->SoleWorker != std::this_thread::get_id()) return false;
   try {
     RollbackNow(timeout);
     return !IsConnected() || link_->LastWarningCount == 0;  // the server warns of what it could not take back
@@ -108,9 +121,9 @@ void TMySQLConnection::SetIsolationLevel(TZnIsolationLevel level) {
 
 void TMySQLConnection::SetAutoCommit(bool on, int timeout) {
   if (on == link_->AutoCommit) return;
-  if (on) Commit(timeout);
   Checked([&] {
     const auto turn = link_->TakeTurn(timeout);
+    if (on) CommitNow(timeout);  // in the same turn, or another thread's statement could come between
     if (IsConnected()) {
       if (!on) link_->Precede("SET SESSION " + IsolationClause(link_->IsolationLevel));
       if (!link_->ReadOnly) link_->Precede(on ? "SET autocommit = 1" : "SET autocommit = 0");

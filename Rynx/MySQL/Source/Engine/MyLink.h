@@ -53,6 +53,7 @@ class TMyLink {
   // Of the transaction.
   void NoteEnd() {
     InTransaction = false;
+    SoleWorker = std::thread::id();
     ++TransactionsEnded;
   }
 
