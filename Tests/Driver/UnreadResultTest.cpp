@@ -69,8 +69,10 @@ TEST_F(AnUnreadResult, FailsTheCommitWhenItLostADeadlock) {
     Other.Run("UPDATE unread SET pad = '' WHERE id = 1");
     Other.Rollback();
     if (!staysOpen) cursor.reset();
-    for (int attempt = 0; attempt < 2; ++attempt)
+    for (int attempt = 0; attempt < 2; ++attempt) {
+      EXPECT_EQ(FailureOf([&] { Client.Run("START TRANSACTION"); }), "HY000") << staysOpen;  // which commits, too
       EXPECT_EQ(FailureOf([&] { Client.Commit(); }), "25S01") << staysOpen;
+    }
     Client.Rollback();
     Client.Commit();
   }

@@ -76,6 +76,41 @@ TEST(MyConnection, KeepsASetUpThatTheServerHasRefused) {
   for (int attempt = 0; attempt < 2; ++attempt) EXPECT_EQ(ErrorOf([&] { connection.Query("INSERT", 0); }), 1226);
 }
 
+// As a server does that has become read-only. The transaction is gone then, and the next COMMIT would succeed.
+TEST(MyConnection, RepeatsNoCommitThatHasFailed) {
+  const TScriptedServer server({[](TScriptedClient& client) {
+    client.Login();
+    std::string commits;
+    for (std::string command; (command = client.Receive()) != "\1";)
+      if (command.ends_with("INSERT"))
+        client.Send(std::string_view("\0\0\0\1\0\0\0", 7));  // in a transaction
+      else if (command.ends_with("COMMIT") && (commits += 'c').size() % 2 == 1)
+        client.Send("\xFF\x0A\x05#HY000read-only");
+      else
+        client.Send(OkPacket());
+  }});
+  TMySQLSettings settings;
+  settings.Server = "127.0.0.1";
+  settings.Port = server.Port();
+  TMySQLConnection connection;
+  connection.Connect(settings);
+  for (const char* begin : {"BEGIN", "DO 0"})
+    for (const bool isText : {false, true}) {
+      SCOPED_TRACE(std::string(begin) + (isText ? ", as text" : ""));
+      connection.SetAutoCommit(begin == std::string("BEGIN"));
+      const auto commit = [&] { isText ? connection.ExecuteSQL("COMMIT") : connection.Commit(); };
+      const auto work = [&] {
+        connection.Query(begin, 0);
+        connection.Query("INSERT", 0);
+      };
+      work();
+      EXPECT_EQ(ErrorOf(commit), 1290);
+      for (int attempt = 0; attempt < 2; ++attempt) EXPECT_THROW(commit(), EMySqlException);
+      work();
+      commit();
+    }
+}
+
 TEST(MyConnection, SetsUpTheSessionWithinTheTimeOfTheLogin) {
   const auto drip = [](TScriptedClient& client) {
     client.Login();

@@ -52,22 +52,24 @@ std::unique_ptr<TMySqlAnswer> TMySQLConnection::RunText(std::string_view sql, TM
   TSQLParser parser = text;
   parser.GetNext();
   const TSQLToken verb = parser.Token();
-  // Definitions commit what was done before them.
-  const bool mayCommit = IsKeyword(parser, {"COMMIT", "CREATE", "ALTER", "DROP", "RENAME", "TRUNCATE"});
-  const bool leavesTransaction =
-      verb.Is("BEGIN") || verb.Is("START") || (verb.Is("ROLLBACK") && !parser.ToLexem({"TO"}));
+  // Definitions commit what was done before them, and with manual commit, so does a BEGIN.
+  const bool isDefinition = IsKeyword(parser, {"CREATE", "ALTER", "DROP", "RENAME", "TRUNCATE"});
+  const bool begins = verb.Is("BEGIN") || verb.Is("START");
+  const bool commits = verb.Is("COMMIT") || (begins && !link.AutoCommit);
+  const bool leavesTransaction = begins || (verb.Is("ROLLBACK") && !parser.ToLexem({"TO"}));
   if (!leavesTransaction) CheckNoTransactionLeft();
-  if (verb.Is("COMMIT")) link.CheckNotRolledBack();
+  if (!verb.Is("COMMIT")) link.BeginAnew();
 
   const auto isQuery = [&text] {
     const TStatementText scanned = ScanStatement(text);
     return scanned.Type == qtSelect && !scanned.HasSeveralStatements;
   };
   const auto send = [&] { return link.Send(sql, patience, quotesNames); };
-  const auto transaction = mayCommit ? link.Api->Transaction() : nullptr;
-  auto answer = RunForApplication(link.ReadOnly && !isQuery(), std::ref(send));
+  const auto transaction = isDefinition ? link.Api->Transaction() : nullptr;
+  TAnswer answer;
+  const auto run = [&] { answer = RunForApplication(link.ReadOnly && !isQuery(), std::ref(send)); };
+  commits ? RunCommit(run) : run();
 
-  if (verb.Is("COMMIT")) link.CheckNotRolledBack();
   if (transaction) transaction->IsCommitted = transaction->HasEnded.load();
   if (leavesTransaction) link.ForgetRollback();
   if (verb.Is("ROLLBACK")) link.Api->EndTransaction();  // also when it was only a part, by ROLLBACK TO
@@ -103,6 +105,7 @@ std::unique_ptr<TMySqlAnswer> TMySQLConnection::Execute(TMySqlPrepared& prepared
   return Checked([&] {
     const auto turn = link_->TakeTurn(patience);
     CheckNoTransactionLeft();
+    link_->BeginAnew();
     return RunForApplication(link_->ReadOnly, std::ref(send));
   });
 }

@@ -117,7 +117,8 @@ class TMySQLConnection {
     return link_->ReadOnly ? std::make_shared<TMySqlOutcome>() : link_->Api->Transaction();
   }
   // Throws when the transaction was lost, with the connection or by an error that nobody read, and goes on doing so
-  // until the rollback. The time-out is in seconds, 0 for none; when it passes, the outcome is unknown.
+  // until the rollback; likewise when a COMMIT has failed and lost it, until the next statement. The time-out is in
+  // seconds, 0 for none; when it passes, the outcome is unknown.
   void Commit(int timeout = 0);
   void Rollback(int timeout = 0);
   // After the failure of a statement that began a transaction. False when not all is undone: another thread has
@@ -208,6 +209,7 @@ class TMySQLConnection {
   void NoteStatement();
   bool HasTransaction() const;
   void CheckNoTransactionLeft() const;
+  void RunCommit(const std::function<void()>& run);
   void CommitNow(int timeout);
   void EndTransaction(std::string_view sql, int timeout);
   void RollbackNow(int timeout);

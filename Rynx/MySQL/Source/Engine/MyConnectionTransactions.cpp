@@ -53,6 +53,23 @@ bool TMySQLConnection::HasTransaction() const {
   return !link_->AutoCommit || link_->InTransaction || (IsConnected() && IsServerInTransaction());
 }
 
+// A COMMIT that fails can take the transaction with it. The next one would succeed, with nothing to commit.
+void TMySQLConnection::RunCommit(const std::function<void()>& run) {
+  link_->CheckNotRolledBack();
+  const auto transaction = link_->Api->Transaction();
+  try {
+    run();
+  } catch (const EMySqlException& error) {
+    if (IsConnected() && !link_->ReadOnly && transaction->HasEnded) {
+      link_->LoseTransaction("ended by its COMMIT", error.Message());
+      link_->InTransaction = link_->HasFailedToCommit = true;
+    }
+    throw;
+  }
+  link_->CheckNotRolledBack();  // by an answer that was still on its way
+  transaction->IsCommitted = transaction->HasEnded.load();
+}
+
 void TMySQLConnection::Commit(int timeout) {
   if (!HasTransaction()) return;
   Checked([&] {
@@ -63,11 +80,7 @@ void TMySQLConnection::Commit(int timeout) {
 
 void TMySQLConnection::CommitNow(int timeout) {
   if (!IsConnected() && !link_->InTransaction) return;
-  link_->CheckNotRolledBack();
-  const auto transaction = link_->Api->Transaction();
-  EndTransaction("COMMIT", timeout);
-  link_->CheckNotRolledBack();  // by an answer that was still on its way
-  transaction->IsCommitted = transaction->HasEnded.load();
+  RunCommit([&] { EndTransaction("COMMIT", timeout); });
   link_->NoteEnd();
 }
 

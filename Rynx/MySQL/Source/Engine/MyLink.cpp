@@ -164,7 +164,7 @@ void TMyLink::CheckNotRolledBack() {
 void TMyLink::ForgetRollback() {
   Api->TakeUnnoticedRollback();
   loss_.reset();
-  HasLeftTransaction = false;
+  HasLeftTransaction = HasFailedToCommit = false;
 }
 
 }  // namespace rynx

@@ -100,7 +100,13 @@ class TMyLink {
   void CheckNotRolledBack();
   void ForgetRollback();
 
+  // Before any statement but COMMIT: whoever was told that one has failed may do the work again.
+  void BeginAnew() {
+    if (HasFailedToCommit) ForgetRollback();
+  }
+
   bool HasLeftTransaction = false;  // in the session before, until the rollback
+  bool HasFailedToCommit = false;   // and lost the transaction
   bool MayHaveLeftReadOnly = false;
   // The server's warnings are those of this one; null after a failure. Only ever compared.
   const TMySqlAnswer* LastAnswer = nullptr;
