@@ -51,6 +51,7 @@ TEST(DateTimeText, FollowsTheFormat) {
       {"dddddd", kAfternoon, "2024-MAR-07"},
       {"€d 'open", kAfternoon, "€7 open"},
       {"mmm ddd", {2024, 13, 40, 0, 0, 0, 0}, " "},
+      {"e ee eee y", {2009, 3, 7, 0, 0, 0, 0}, "9 09 2009 09"},
   };
   for (const auto& c : cases)
     EXPECT_EQ(FormatSQLTimeStamp(c.format, c.value, InvariantFormatSettings), c.text) << c.format;

@@ -106,7 +106,7 @@ class TFormatter {
           break;
         case 'Y':
         case 'E':
-          Number(std::abs(value_.Year) % (run <= 2 ? 100 : 100'000), run <= 2 ? 2 : 4);
+          Number(std::abs(value_.Year) % (run <= 2 ? 100 : 100'000), run > 2 ? 4 : letter == 'E' ? digits : 2);
           break;
         case 'Z': {
           char fraction[10];
