@@ -77,6 +77,7 @@ TEST_F(OpenData, BookmarksFollowTheirRowsAndThenTheirNumbers) {
   EXPECT_TRUE(data.CompareBookmarks(&c, &b) > 0);
   data.SetToBookmark(c);
   data.SetToBookmark(none);
+  data.SetToBookmark({0, 0, 5});
   EXPECT_EQ(Shown(data), "ab[c]d");
   data.SetFilterText("NAME < 'c'");
   EXPECT_TRUE(data.BookmarkValid(b));

@@ -219,6 +219,7 @@ class TMemData {
  private:
   TRowStore& Rows() const;
   bool Fetch();
+  TItem FetchTo(size_t recordNo);  // 0 when there are not so many
   bool Search(bool forwards);
   void ClearFields();
   void SetFields(TFieldDescs fields);

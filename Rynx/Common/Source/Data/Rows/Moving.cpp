@@ -33,10 +33,14 @@ bool TMemData::Eof() const {
   return !view_->Current && (view_->IsAtEnd || (RecordCount() == 0 && !(Rows().HasMore && Rows().Source.Fetch)));
 }
 
-bool TMemData::SetRecordNo(size_t recordNo) {
+TItem TMemData::FetchTo(size_t recordNo) {
   while (recordNo > RecordCount() && Fetch()) {
   }
-  view_->Current = ItemAt(recordNo);
+  return ItemAt(recordNo);
+}
+
+bool TMemData::SetRecordNo(size_t recordNo) {
+  view_->Current = FetchTo(recordNo);
   view_->IsAtEnd = recordNo > RecordCount();
   return view_->Current != 0;
 }
@@ -88,7 +92,7 @@ TRecBookmark TMemData::GetBookmark() const {
 
 void TMemData::SetToBookmark(const TRecBookmark& bookmark) {
   if (bookmark.RefreshIteration == Rows().RefreshIteration && SetToItem(bookmark.Item)) return;
-  if (bookmark.Order) SetRecordNo(*bookmark.Order);
+  if (bookmark.Order) SetToItem(FetchTo(*bookmark.Order));
 }
 
 bool TMemData::BookmarkValid(const TRecBookmark& bookmark) const {
