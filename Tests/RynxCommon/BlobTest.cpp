@@ -149,6 +149,8 @@ TEST(Blob, GoesThroughFilesAndStreams) {
   EXPECT_TRUE(MessageOf([&] { back.LoadFromFile(file); }).starts_with("Cannot open file"));
   EXPECT_THROW(back.LoadFromFile(folder.Path()), kelvorn::Exception);
   EXPECT_EQ(MessageOf([&] { blob.SaveToFile("/dev/full"); }), "Stream write error");
+  std::ostringstream used("longer than the blob");
+  EXPECT_EQ(MessageOf([&] { blob.SaveToStream(used); }), "The stream is not empty");
   std::istringstream empty;
   back.LoadFromStream(empty);
   EXPECT_TRUE(back.IsNull());

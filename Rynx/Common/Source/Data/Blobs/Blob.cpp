@@ -74,6 +74,8 @@ void TBlob::LoadFromStream(std::istream& stream) {
 }
 
 void TBlob::SaveToStream(std::ostream& stream) const {
+  if (stream.rdbuf()->pubseekoff(0, std::ios::end, std::ios::out) > 0)
+    throw kelvorn::InvalidOperationException("The stream is not empty");
   kelvorn::WriteBlock(stream, AsBytes());
   kelvorn::Flush(stream);
 }
