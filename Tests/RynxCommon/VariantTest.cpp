@@ -37,7 +37,9 @@ TEST(Variant, ConvertsToIntegers) {
       {u"18446744073709551615", {}, UINT64_MAX},
       {"abc", {}, {}},
       {TNull{}, {}, {}},
-      {TODBCDate{2024, 1, 1}, {}, {}},
+      {TODBCDate{2024, 1, 1}, 45292, 45292},
+      {TSQLTimeStamp{1899, 12, 28, 6, 0, 0, 0}, -2, {}},
+      {u"true", -1, UINT64_MAX},
   };
   for (const auto& c : cases) {
     const size_t row = &c - cases;
@@ -64,7 +66,7 @@ TEST(Variant, ConvertsToTextAndBack) {
       {u"é€😀", "é€😀", NAN},
       {TODBCDate{0, 0, 0}, "0000-00-00", NAN},
       {TODBCTime{838, 59, 59}, "838:59:59", NAN},
-      {TSQLTimeStamp{2024, 3, 7, 14, 5, 9, 5'000'000}, "2024-03-07 14:05:09.005", NAN},
+      {TSQLTimeStamp{2024, 3, 7, 14, 5, 9, 5'000'000}, "2024-03-07 14:05:09.005", 45358 + 50709.005 / 86400},
   };
   for (const auto& c : cases) {
     EXPECT_EQ(c.value.ToText(), c.text);

@@ -53,8 +53,10 @@ std::optional<T> ToInteger(const Variant& value) {
              [&](uint64_t number) { return fromInteger(number); }, [](double number) { return Rounded<T>(number); },
              [](TDateTime moment) { return Rounded<T>(moment.Days); },
              [&](const auto&) {
-               const auto decimal = value.ToBcd();
-               return decimal ? Rounded<T>(*decimal) : std::nullopt;
+               if (const auto decimal = value.ToBcd()) return Rounded<T>(*decimal);
+               if (const auto days = value.ToDouble()) return Rounded<T>(*days);
+               const auto truth = value.ToBool();
+               return truth ? TResult(*truth ? -1 : 0) : std::nullopt;
              }},
       value.Value());
 }
@@ -89,6 +91,11 @@ std::optional<uint64_t> Variant::ToUInt64() const {
 
 std::optional<double> Variant::ToDouble() const {
   using TResult = std::optional<double>;
+  if (Is<TODBCDate>() || Is<TODBCTime>() || Is<TSQLTimeStamp>() || Is<TSQLTimeStampOffset>()) {
+    const TSQLTimeStamp moment = *ToSQLTimeStamp();
+    const auto days = TryMakeDateTime(moment.Date(), moment.Time(), moment.Fractions / 1'000'000);
+    return days ? TResult(days->Days) : std::nullopt;
+  }
   return std::visit(
       TRules{[](std::monostate) { return TResult(0); }, [](bool truth) { return TResult(truth ? -1 : 0); },
              [](int64_t number) { return TResult(number); }, [](uint64_t number) { return TResult(number); },
