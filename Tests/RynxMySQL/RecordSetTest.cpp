@@ -254,6 +254,15 @@ TEST_F(RecordSet, AsksForItsConnectionAroundEachRun) {
   connect();
 }
 
+TEST_F(RecordSet, FiltersRowsOfWhichItHasOnlyTheKeys) {
+  for (const bool liveBlock : {false, true}) {
+    records.FetchRows = 4;
+    records.OpenSmartFetch("SELECT * FROM t ORDER BY id", context, {.LiveBlockOnSmartFetch = liveBlock});
+    records.Data()->SetFilterText("name = 'n3' OR name = 'n9'");
+    EXPECT_EQ(Rest(), "3 9 ");
+  }
+}
+
 TEST_F(RecordSet, ReadsPrefetchedFieldsWithoutTheirRows) {
   records.OpenSmartFetch("SELECT * FROM t ORDER BY id", context, {.PrefetchedFields = "name"});
   Sql("DELETE FROM t WHERE id = 1");

@@ -34,7 +34,7 @@ struct TRowSource {
   std::function<TFieldDescs()> InitFields = {};
   // Appends the next rows; false when there are no more.
   std::function<bool(TMemData&)> Fetch = {};
-  // Loads a row of which only the keys are known, before it is edited or deleted.
+  // Loads a row of which only the keys are known, before it is edited, deleted or judged by a filter.
   std::function<void(TMemData&, TItem)> CheckFetched = {};
 };
 

@@ -58,7 +58,7 @@ void TMemData::SetFilterItemTypes(TItemTypes types) {
 }
 
 void TMemData::FilterUpdated() {
-  if (!Rows().RecordSearch) Rows().Refilter();
+  if (!Rows().RecordSearch) Rows().Refilter([this](TItem item) { CheckFetched(item); });
 }
 
 bool TMemData::CanOmitRecords() const {

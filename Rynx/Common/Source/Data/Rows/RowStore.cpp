@@ -4,6 +4,8 @@
 #include <atomic>
 #include <new>
 
+#include "Base/ScopedValue.h"
+
 namespace rynx {
 
 bool TRowFilters::Keep(const TRecordBuffer& row) const {
@@ -64,7 +66,7 @@ TStoredRow TRowStore::Exchange(TItem item, TStoredRow row) {
 
 void TRowStore::Place(TItem item) {
   if (!sortColumns_.empty()) MoveToSortedPlace(item);
-  if (CachedUpdates || Filters.ReadValues()) order_.SetVisible(item, !OmitRecord(item));
+  if (!isRefiltering_ && (CachedUpdates || Filters.ReadValues())) order_.SetVisible(item, !OmitRecord(item));
 }
 
 void TRowStore::Remove(TItem item) {
@@ -103,11 +105,17 @@ bool TRowStore::OmitRecord(TItem item) const {
   return !Filters.Keep(buffer);
 }
 
-void TRowStore::Refilter() {
+void TRowStore::Refilter(const std::function<void(TItem)>& load) {
   std::vector<TRow> changing;
-  for (TRow row = 1; row <= records_.size(); ++row)
-    if (Find(row) && OmitRecord(row) == order_.IsVisible(row)) changing.push_back(row);
-  for (const TRow row : changing) order_.SetVisible(row, !order_.IsVisible(row));
+  {
+    const kelvorn::TScopedValue refiltering(isRefiltering_, true);
+    for (TRow row = 1; row <= records_.size(); ++row) {
+      if (Filters.ReadValues() && Find(row) && !IsLoaded(row)) load(row);
+      if (Find(row) && OmitRecord(row) == order_.IsVisible(row)) changing.push_back(row);
+    }
+  }
+  for (const TRow row : changing)
+    if (Find(row)) order_.SetVisible(row, !order_.IsVisible(row));  // unless it vanished when others were loaded
 }
 
 TDataView::~TDataView() {

@@ -85,8 +85,8 @@ class TRowStore {
   void RemoveCacheItem(TItem item);
 
   bool OmitRecord(TItem item) const;
-  // All rows or, after an error, none.
-  void Refilter();
+  // All rows or, after an error, none. Those of which only the keys are there are loaded to be judged.
+  void Refilter(const std::function<void(TItem)>& load);
 
   const std::vector<TSortColumn>& SortColumns() const { return sortColumns_; }
   void Sort(std::vector<TSortColumn> columns);
@@ -105,6 +105,7 @@ class TRowStore {
   std::unordered_map<TItem, TRowObjects> objects_;
   std::vector<bool> isKeyOnly_;  // by item, up to the last that ever was
   uint64_t lastCacheEntry_ = 0;
+  bool isRefiltering_ = false;  // what is loaded meanwhile is shown or hidden with the others
   TRowOrder order_;
   std::vector<TSortColumn> sortColumns_;
   std::vector<TRow> savedOrder_;  // by item: its place before the rows were sorted
