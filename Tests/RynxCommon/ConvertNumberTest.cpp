@@ -37,7 +37,8 @@ TEST(ConvertNumber, FromWholeNumbers) {
       {dtInt32, "7", dtAStr, csValueOverflow, "", 0},
       {dtUInt64, "18446744073709551615", dtWStr, csSuccess, "18446744073709551615", 20},
       {dtInt16, "12345", dtExtAStr, csSuccess, "12345"},
-      {dtInt32, "1234567", dtMemo, csValueOverflow, "1234", 4},
+      {dtInt32, "1234567", dtMemo, csStringTruncated, "1234", 4},
+      {dtFloat, "1234567", dtMemo, csValueOverflow, "1234", 4},
       {dtInt32, "1234567", dtWideMemo, csSuccess, "1234567"},
 
       {dtInt32, "16961", dtBytes, csSuccess, std::string("AB\0\0", 4), 4},

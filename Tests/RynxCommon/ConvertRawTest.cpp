@@ -47,6 +47,7 @@ TEST(ConvertRaw, AsTextsBytesAndLargeObjects) {
       {dtBlob, "ABC\0"s, dtVarBytes, csSuccess, "ABC\0"s},
       {dtExtBytes, "ABC\0"s, dtBlob, csSuccess, "ABC\0"s},
       {dtBytes, "ABC\0"s, dtMemo, csSuccess, "ABC\0"s},
+      {dtBytes, "A\0B\0"s, dtWideMemo, csBinaryTruncated, "A", 2},
   };
   for (const auto& c : cases) Check(c);
 

@@ -20,6 +20,7 @@ TEST(ConvertText, IntoTextsBytesAndLargeObjects) {
       {dtAStr, "äbc", dtBlob, csSuccess, "äbc"},
       {dtAStr, "äbc", dtBlob, csStringTruncated, "äb", 3},
       {dtWStr, "äb", dtBlob, csSuccess, "\xE4\0b\0"s},
+      {dtWStr, "äbc", dtBlob, csStringTruncated, "\xE4\0b\0"s, 2},
       {dtWStr, "äb", dtBytes, csSuccess, "\xE4\0b\0"s},
       {dtAStr, "äbc", dtExtVarBytes, csBinaryTruncated, "äb", 3},
       {dtMemo, "äbc", dtWStr, csSuccess, "äbc"},
@@ -101,6 +102,22 @@ TEST(ConvertText, ReadsAMemoInTheWidthThatItHas) {
       EXPECT_EQ(dest.Text(info.DestLen), text);
     }
   }
+}
+
+TEST(ConvertText, CountsTheOffsetsOfMemosAndWideTextInCharacters) {
+  for (const TDataType type : {dtMemo, dtWideMemo}) {
+    TTestValue source(type, "x 42"), dest(dtInt32, 0);
+    TConvertInfo info = source.To(dest, 0);
+    info.SourceOffset = 2;
+    EXPECT_EQ(FindConverter(type, dtInt32)(info), csSuccess);
+    EXPECT_EQ(dest.Text(0), "42");
+  }
+
+  TTestValue source(dtWStr, "abc"), dest(dtBlob, "\0\0"s);
+  TConvertInfo info = source.To(dest, 0);
+  info.SourceOffset = info.DestOffset = 1;
+  EXPECT_EQ(FindConverter(dtWStr, dtBlob)(info), csSuccess);
+  EXPECT_EQ(dest.Text(0), "\0\0b\0c\0"s);
 }
 
 TEST(ConvertText, LeavesABlobWithTheWidthOfAnEightBitText) {

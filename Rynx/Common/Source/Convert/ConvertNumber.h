@@ -60,8 +60,10 @@ requires(IsNumber(Source)) TConvertStatus Convert(TConvertInfo& info) {
   } else if constexpr (Source == dtFMTBCD) {
     return PutDecimalText(Dest, info, BcdToText(value));
   } else {
-    TNumberBuffer text;
-    return PutNumberText(Dest, info, WriteNumber(value, text));
+    TNumberBuffer buffer;
+    const std::string_view text = WriteNumber(value, buffer);
+    if constexpr (IsMemo(Dest) && std::is_integral_v<decltype(value)>) return PutText(Dest, info, text);
+    return PutNumberText(Dest, info, text);
   }
 }
 

@@ -48,7 +48,7 @@ requires(IsBytes(Source) || Source == dtBlob) TConvertStatus Convert(TConvertInf
     info.SourceLen = std::ssize(rest);
     return PutVariant(info, kelvorn::ToBytes(rest));
   } else {
-    return PutRaw(Dest, info, bytes);
+    return PutRaw(IsMemo(Dest) ? dtBlob : Dest, info, bytes);
   }
 }
 

@@ -28,16 +28,16 @@ requires((IsTextDataType(Source) || IsMemo(Source)) && !IsNumber(Dest) && !IsDat
     else
       return kelvorn::AsBytes(text);
   };
-  if constexpr (IsTextDataType(Dest) || IsMemo(Dest)) {
+  if constexpr (IsTextDataType(Dest) || IsMemo(Dest) || (Dest == dtBlob && IsWide(Source))) {
     return PutText(Dest, info, text);
-  } else if constexpr (Dest == dtBlob && !IsWide(Source)) {
+  } else if constexpr (Dest == dtBlob) {
     return PutText(dtMemo, info, text);  // else an object that held UTF-16 would read the bytes as that
   } else if constexpr (Dest == dtGuid) {
     TGuidText guid;
     const TConvertStatus status = ConvertGuid(TUtf8Text(text), guid);
     return PutGuid(info, guid, status);
   } else if constexpr (Dest != dtVariant) {
-    return PutRaw(Dest, info, bytes(), Dest == dtBlob ? csStringTruncated : csBinaryTruncated);
+    return PutRaw(Dest, info, bytes());
   } else {
     std::basic_string<typename decltype(text)::value_type> own(text.size(), 0);
     std::ranges::copy(bytes(), reinterpret_cast<uint8_t*>(own.data()));

@@ -1,7 +1,9 @@
 // The values that converters start from: what lies at the source, in the C++ type that suits its data type.
 #pragma once
 
+#include <algorithm>
 #include <type_traits>
+#include <utility>
 
 #include "Base/Bytes.h"
 #include "Base/Text.h"
@@ -127,12 +129,16 @@ bool HasOtherWidth(const TConvertInfo& info) {
 template <TDataType Type>
 inline constexpr TDataType kOtherMemo = Type == dtMemo ? dtWideMemo : dtMemo;
 
-// The source, a text or a memo.
+// The source, a text or, from SourceOffset on, a memo.
 template <TDataType Type>
-TUtf8Text ReadUtf8(const TConvertInfo& info) {
-  if constexpr (IsMemo(Type))
-    if (HasOtherWidth<Type>(info)) return TUtf8Text(ReadSource<kOtherMemo<Type>>(info));
-  return TUtf8Text(ReadSource<Type>(info));
+TUtf8Text ReadUtf8(TConvertInfo& info) {
+  auto text = ReadSource<Type>(info);
+  if constexpr (IsMemo(Type)) {
+    if (HasOtherWidth<Type>(info)) return ReadUtf8<kOtherMemo<Type>>(info);
+    text.remove_prefix(std::clamp<int64_t>(std::exchange(info.SourceOffset, 0), 0, std::ssize(text)));
+    info.SourceLen = std::ssize(text);
+  }
+  return TUtf8Text(text);
 }
 
 }  // namespace rynx

@@ -15,7 +15,8 @@ using kelvorn::TByteView;
 
 namespace {
 
-// What a destination takes of a source, in its own units, and where it goes: nowhere when nothing is to be written.
+// What a destination takes of a source, in units of one or two bytes, and where it goes: nowhere when nothing is to
+// be written.
 struct TPlace {
   TConvertStatus Status;
   size_t Start = 0;
@@ -23,8 +24,12 @@ struct TPlace {
   uint8_t* To = nullptr;
 };
 
+size_t UnitOf(TDataType dest) {
+  return IsWide(dest) ? 2 : 1;
+}
+
 // The one way into texts, byte strings and large objects: makes all ready but the units themselves.
-TPlace MakePlace(TDataType dest, TConvertInfo& info, size_t sourceLength, TConvertStatus cut) {
+TPlace MakePlace(TDataType dest, TConvertInfo& info, size_t sourceLength, size_t unit, TConvertStatus cut) {
   const auto length = static_cast<int64_t>(sourceLength);
   const int64_t start = std::clamp<int64_t>(info.SourceOffset, 0, length);
   int64_t count = info.SourceLen = length - start;
@@ -37,7 +42,6 @@ TPlace MakePlace(TDataType dest, TConvertInfo& info, size_t sourceLength, TConve
   count = std::min(count, room);
   if (count < 0) return {status};  // there is no room for a terminator either
 
-  const size_t unit = IsWide(dest) ? 2 : 1;
   const size_t kept = static_cast<size_t>(info.DestOffset) * unit;
   const size_t size = static_cast<size_t>(count) * unit;
   TPlace place{status, static_cast<size_t>(start), static_cast<size_t>(count)};
@@ -74,8 +78,18 @@ template <class TText>
 TConvertStatus PutConverted(TDataType dest, TConvertInfo& info, TText text, TConvertStatus cut) {
   TTextPieces whole;
   TTextPieces& pieces = info.Pieces ? *info.Pieces : whole;
-  const TPlace place = MakePlace(dest, info, pieces.Length(text), cut);
+  const TPlace place = MakePlace(dest, info, pieces.Length(text), UnitOf(dest), cut);
   if (place.To) pieces.Copy(text, place.Start, place.Count, place.To);
+  return place.Status;
+}
+
+TConvertStatus PutUnits(TDataType dest, TConvertInfo& info, TByteView bytes, size_t unit, TConvertStatus cut) {
+  const TPlace place = MakePlace(dest, info, (bytes.size() + unit - 1) / unit, unit, cut);
+  if (!place.To) return place.Status;
+  const size_t from = std::min(place.Start * unit, bytes.size());
+  const size_t size = std::min(place.Count * unit, bytes.size() - from);
+  uint8_t* const end = std::copy_n(bytes.begin() + from, size, place.To);
+  std::fill(end, place.To + place.Count * unit, 0);
   return place.Status;
 }
 
@@ -86,18 +100,12 @@ TConvertStatus PutText(TDataType dest, TConvertInfo& info, std::string_view text
 }
 
 TConvertStatus PutText(TDataType dest, TConvertInfo& info, std::u16string_view text, TConvertStatus cut) {
-  return IsWide(dest) ? PutRaw(dest, info, WideBytes(text), cut) : PutConverted(dest, info, text, cut);
+  if (!IsWide(dest) && dest != dtBlob) return PutConverted(dest, info, text, cut);
+  return PutUnits(dest, info, WideBytes(text), 2, cut);
 }
 
 TConvertStatus PutRaw(TDataType dest, TConvertInfo& info, TByteView bytes, TConvertStatus cut) {
-  const size_t unit = IsWide(dest) ? 2 : 1;
-  const TPlace place = MakePlace(dest, info, (bytes.size() + unit - 1) / unit, cut);
-  if (!place.To) return place.Status;
-  const size_t from = std::min(place.Start * unit, bytes.size());
-  const size_t size = std::min(place.Count * unit, bytes.size() - from);
-  uint8_t* const end = std::copy_n(bytes.begin() + from, size, place.To);
-  std::fill(end, place.To + place.Count * unit, 0);
-  return place.Status;
+  return PutUnits(dest, info, bytes, UnitOf(dest), cut);
 }
 
 TConvertStatus PutVariant(TConvertInfo& info, Variant value) {
