@@ -100,6 +100,12 @@ TEST(BigInteger, Bits) {
   EXPECT_TRUE(value.IsOdd() && !(value + 1).IsOdd() && !TBigInteger().IsOdd());
   EXPECT_EQ(TBigInteger().BitCount(), 0u);
 
+  value = -4;
+  EXPECT_TRUE(!value.GetBit(1) && value.GetBit(2) && value.GetBit(31) && !value.GetBit(32));
+  value.SetBit(2);
+  value.SetBit(1);
+  EXPECT_EQ(value, TBigInteger(-2));
+
   const TBigInteger high = TBigInteger(1) << 70;
   EXPECT_EQ((high + 12) & 10, TBigInteger(8));
   EXPECT_EQ(TBigInteger(10) | (high + 12), high + 14);

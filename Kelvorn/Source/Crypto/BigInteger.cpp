@@ -325,7 +325,18 @@ size_t TBigInteger::BitCount() const {
   return words_.empty() ? 0 : words_.size() * 64 - std::countl_zero(words_.back());
 }
 
+bool TBigInteger::GetBit(size_t bit) const {
+  if (!negative_) return bit / 64 < words_.size() && (words_[bit / 64] >> bit % 64 & 1) != 0;
+  const std::vector<uint32_t> data = GetData();
+  return bit / 32 < data.size() && (data[bit / 32] >> bit % 32 & 1) != 0;
+}
+
 void TBigInteger::SetBit(size_t bit) {
+  if (negative_) {
+    const TBigInteger value = TBigInteger(1) << bit;
+    if (!GetBit(bit)) *this = bit / 32 < GetData().size() ? *this + value : *this | value;
+    return;
+  }
   if (bit / 64 >= words_.size()) words_.resize(bit / 64 + 1);
   words_[bit / 64] |= uint64_t{1} << bit % 64;
   barrettConstant_.clear();

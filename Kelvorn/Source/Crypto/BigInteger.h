@@ -82,7 +82,8 @@ class TBigInteger {
   TBigInteger operator>>(size_t bits) const;
   // The significant bits of a value that is not negative.
   size_t BitCount() const;
-  bool GetBit(size_t bit) const { return bit / 64 < words_.size() && (words_[bit / 64] >> bit % 64 & 1) != 0; }
+  // These two count the bits of GetData().
+  bool GetBit(size_t bit) const;
   void SetBit(size_t bit);
 
   // Makes this positive value a modulus for the two operations below, until it is changed. Threads may then share it.
