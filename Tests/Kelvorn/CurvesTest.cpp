@@ -240,6 +240,15 @@ TEST(Curves, Curve25519HasOneKindOfKeyForEachUse) {
   EXPECT_TRUE(signing.VerifyHash(message, signing.SignHash(message, made), made.PublicPoint));
 }
 
+TEST(Curves, TheNumbersOfCurve25519AreAPointOfItsTwistedForm) {
+  const TKvECParameters& row = Row(x25519);
+  const TBigInteger p = Hex(row.p), x = Hex(row.Gx), y = Hex(row.Gy), xx = x * x, yy = y * y;
+  // -x^2 + y^2 = 1 + d x^2 y^2 with d = -(a - 2) / (a + 2)
+  const TBigInteger a = Hex(row.a);
+  EXPECT_EQ(((yy - xx - 1) * (a + 2) + (a - 2) * xx * yy).Mod(p), TBigInteger());
+  EXPECT_EQ(Hex(row.n).BitCount(), 253u);
+}
+
 TEST(Curves, AreEqualByTheirNumbers) {
   const auto numbersOf = [](TKvECName name) {
     const TKvECParameters& row = Row(name);
