@@ -151,6 +151,16 @@ TEST_F(TheHost, KeepsItsSessionFromAForkedChild) {
   EXPECT_EQ(Other.Ask("SELECT a FROM host"), TTextRows{{"1"}});
 }
 
+// exit() lets other threads go on, and takes back last what was set up first: here, before the driver has used TLS.
+TEST_F(TheHost, MayConnectThroughTLSWhileItEnds) {
+  EXPECT_TRUE(SucceedsInChild([] {
+    static const std::string keywords = "Use SSL=True;SSL CA Cert=" + TestServer().Certificates + "/ca.pem";
+    std::atexit([] { _exit(FailureOf([] { TClient{keywords}; }).size()); });
+    TClient{keywords};
+    std::exit(1);
+  }));
+}
+
 TEST_F(TheHost, MayCancelAThreadThatClosesACursor) {
   Other.Run("DO GET_LOCK('host', 0)");
   const TClient client;

@@ -1,5 +1,6 @@
 #include "Secure/OpenSSL.h"
 
+#include <openssl/crypto.h>
 #include <openssl/err.h>
 #include <openssl/pem.h>
 
@@ -7,6 +8,10 @@
 
 namespace kelvorn {
 namespace {
+
+// exit() would free OpenSSL's tables under the threads that it does not end. This works only before the first use, so
+// it is done when the library is loaded.
+[[maybe_unused]] const int isLeftAsItIs = OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
 
 TOwned<BIO, BIO_free> Reader(TByteView data) {
   return TOwned<BIO, BIO_free>(
