@@ -16,6 +16,7 @@
 #include "Support/ScriptedServer.h"
 #include "Support/TcpPair.h"
 #include "Support/TestServer.h"
+#include "Support/Waiting.h"
 #include "Transport/SSHIOHandler.h"
 #include "Transport/VioSsh.h"
 
@@ -248,6 +249,16 @@ TEST_F(Ssh, KeepsThePromisesOfATransport) {
   EXPECT_EQ(read.wait_for(50ms), std::future_status::timeout);
   vio->Abort();
   EXPECT_EQ(read.get(), "Socket was aborted");
+}
+
+TEST_F(Ssh, AnUploadEndsWhenTheServerHangsUp) {
+  const auto vio = TODBCSSHIOHandler().Connect(Route());
+  auto deaf = Listener.CreateNew(Listener.Accept());
+  vio->SetSendTimeout(60);
+  auto upload = StartWaiting([&] { return Put(*vio, std::string(50'000'000, 'x')); });
+  deaf.reset();
+  EXPECT_FALSE(upload.get());
+  EXPECT_FALSE(vio->TimedOut());
 }
 
 TEST_F(Ssh, GivesSignsOfLifeWhileTheApplicationIsIdle) {

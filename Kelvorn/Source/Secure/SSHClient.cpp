@@ -135,7 +135,9 @@ bool TKvSSHChannel::WriteBuffer(std::span<const TByteView> parts) {
 // libssh takes no more than the server has room for, and learns of new room by receiving.
 bool TKvSSHChannel::WriteAll(TByteView bytes) {
   while (!bytes.empty()) {
-    const int taken = ssh_channel_write(handle_, bytes.data(), bytes.size());
+    int taken = ssh_channel_write(handle_, bytes.data(), bytes.size());
+    // The call that takes in the channel's end answers 0 too. Only the next one tells, and nothing more would come.
+    if (taken == 0) taken = ssh_channel_write(handle_, bytes.data(), bytes.size());
     if (taken < 0 || !(taken > 0 ? session_.Flush() : session_.Turn() == TTurn::moved)) return false;
     bytes = bytes.subspan(taken);
   }
