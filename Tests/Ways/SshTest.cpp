@@ -142,6 +142,7 @@ TEST_F(Ssh, BelievesOnlyTheKeyThatItIsGiven) {
   const std::pair<std::string, const char*> lists[] = {
       {"# " + strange + "\n  " + real, kIn},
       {"gate " + ContentOf(KeyFile("host-rsa.pub")) + "\n" + real, kIn},
+      {"gate " + ContentOf(KeyFile("id-rsa.pub")) + "\n" + real, kIn},  // the host's old key
       {"@revoked " + real, "@revoked"},
       {real + strange, "holds the keys of several hosts"},
   };

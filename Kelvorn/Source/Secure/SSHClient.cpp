@@ -2,6 +2,8 @@
 
 #include <libssh/libssh.h>
 
+#include <algorithm>
+
 namespace kelvorn {
 namespace {
 
@@ -22,12 +24,13 @@ constexpr struct {
     {"ssh-rsa", "rsa-sha2-512,rsa-sha2-256,ssh-rsa"},
 };
 
-std::string SignatureAlgorithms(std::string_view firstKeyType) {
-  std::string list;
+std::string SignatureAlgorithms(const std::vector<std::string>& firstKeyTypes) {
+  std::string first, others;
   for (const auto& [keyType, algorithms] : kSignatures)
-    list.insert(keyType == firstKeyType ? 0 : list.size(), std::string(algorithms) + ",");
-  list.pop_back();
-  return list;
+    (std::ranges::count(firstKeyTypes, keyType) > 0 ? first : others) += std::string(algorithms) + ",";
+  first += others;
+  first.pop_back();
+  return first;
 }
 
 }  // namespace
@@ -38,7 +41,7 @@ TKvSSHClient::TKvSSHClient(TKvLink link, const TKvSSHClientOptions& options) : s
       {SSH_OPTIONS_USER, options.User},
       {SSH_OPTIONS_CIPHERS_C_S, kCiphers},
       {SSH_OPTIONS_CIPHERS_S_C, kCiphers},
-      {SSH_OPTIONS_HOSTKEYS, SignatureAlgorithms(options.HostKeyType)},
+      {SSH_OPTIONS_HOSTKEYS, SignatureAlgorithms(options.HostKeyTypes)},
       {SSH_OPTIONS_PUBLICKEY_ACCEPTED_TYPES, SignatureAlgorithms({})},
   };
   for (const auto& [option, value] : settings)

@@ -23,8 +23,8 @@ struct TKvSSHClientOptions {
   std::function<void(const std::vector<std::string>& prompts, std::vector<std::string>& responses)>
       OnAuthenticationPrompt;
 
-  // A server has several keys. It is asked for the one of this type, where it has one.
-  std::string HostKeyType;
+  // A server has several keys. It is asked for one of these types first.
+  std::vector<std::string> HostKeyTypes;
   // Whether to believe a server with this key, asked before anything secret is sent. It may throw an error that says
   // more than a refusal. Without it, no server is believed.
   std::function<bool(const TKvSSHKey& key)> OnServerKeyValidate;

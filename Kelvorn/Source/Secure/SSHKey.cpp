@@ -44,7 +44,7 @@ std::string PointField(const EVP_PKEY* key) {
   throw EKvError::Filled(seBadKeyData, Format("\"%s\" %s", origin, reason));
 }
 
-// These three give the key as it travels, or nothing where the text is not of their form.
+// These give the key as it travels, or nothing where the text is not of their form.
 std::string FromPem(TByteView data) {
   EVP_PKEY* key = nullptr;
   const TOwned<OSSL_DECODER_CTX, OSSL_DECODER_CTX_free> decoder(
@@ -74,10 +74,11 @@ std::string FromRfc4716(std::string_view text) {
   return std::string(AsText(Base64Decode(base64)));
 }
 
-// The first of OpenSSH's lines. The name of a host may stand before the type, as in a known_hosts file. Where there
-// are several, nobody can say which one is meant.
-std::string FromLines(std::string_view text, const std::string& origin) {
-  std::string host, key;
+// All of OpenSSH's lines. The name of a host may stand before the type, as in a known_hosts file. Of several hosts,
+// nobody can say which one is meant.
+std::vector<std::string> FromLines(std::string_view text, const std::string& origin) {
+  std::string host;
+  std::vector<std::string> keys;
   for (const std::string& line : SplitToList(text, '\n', true)) {
     if (line.starts_with('#')) continue;
     if (line.starts_with('@')) Refuse(origin, "has a key with a marker, such as @revoked");
@@ -85,12 +86,19 @@ std::string FromLines(std::string_view text, const std::string& origin) {
     std::string lineHost, word;
     while (words >> word && ssh_key_type_from_name(word.c_str()) == SSH_KEYTYPE_UNKNOWN) lineHost += word;
     if (!(words >> word)) continue;
-    if (key.empty()) {
-      host = lineHost;
-      key = AsText(Base64Decode(word));
-    }
+    if (keys.empty()) host = lineHost;
     if (lineHost != host) Refuse(origin, "holds the keys of several hosts");
+    keys.emplace_back(AsText(Base64Decode(word)));
   }
+  return keys;
+}
+
+// Null for what is no key.
+ssh_key PublicKey(const std::string& blob) {
+  const std::string typeName = blob.size() > 4 ? blob.substr(4, LoadBigEndian<uint32_t>(blob.data())) : "";
+  const ssh_keytypes_e type = ssh_key_type_from_name(typeName.c_str());
+  ssh_key key = nullptr;
+  if (type != SSH_KEYTYPE_UNKNOWN) ssh_pki_import_pubkey_base64(Base64Encode(AsBytes(blob)).c_str(), type, &key);
   return key;
 }
 
@@ -98,20 +106,18 @@ std::string FromLines(std::string_view text, const std::string& origin) {
 
 TKvSSHKey::TKvSSHKey(ssh_key_struct* key) : key_(key, ssh_key_free) {}
 
-TKvSSHKey TKvSSHKey::ImportPublic(TByteView data, const std::string& origin) {
+std::vector<TKvSSHKey> TKvSSHKey::ImportPublic(TByteView data, const std::string& origin) {
   const std::string_view text = AsText(data);
   const auto has = [&](std::string_view part) { return text.find(part) != text.npos; };
-  const std::string blob = has("BEGIN SSH2 PUBLIC KEY") ? FromRfc4716(text)
-                           : has("PUBLIC KEY-----")     ? FromPem(data)
-                                                        : FromLines(text, origin);
-  const std::string typeName = blob.size() > 4 ? blob.substr(4, LoadBigEndian<uint32_t>(blob.data())) : "";
-  const ssh_keytypes_e type = ssh_key_type_from_name(typeName.c_str());
-  ssh_key key = nullptr;
-  if (type == SSH_KEYTYPE_UNKNOWN ||
-      ssh_pki_import_pubkey_base64(Base64Encode(AsBytes(blob)).c_str(), type, &key) != SSH_OK)
-    Refuse(origin, "holds no public SSH key");
+  const auto blobs = has("BEGIN SSH2 PUBLIC KEY") ? std::vector{FromRfc4716(text)}
+                     : has("PUBLIC KEY-----")     ? std::vector{FromPem(data)}
+                                                  : FromLines(text, origin);
+  std::vector<TKvSSHKey> keys;
+  for (const std::string& blob : blobs)
+    if (const ssh_key key = PublicKey(blob)) keys.emplace_back(key);
+  if (keys.empty()) Refuse(origin, "holds no public SSH key");
   ERR_clear_error();
-  return TKvSSHKey(key);
+  return keys;
 }
 
 TKvSSHKey TKvSSHKey::ImportPrivate(TByteView data, const std::string& password, const std::string& origin) {

@@ -4,6 +4,7 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "Base/Bytes.h"
 
@@ -14,8 +15,9 @@ namespace kelvorn {
 // Copies share the key. Importing throws EKvError, which names the data by their `origin`.
 class TKvSSHKey {
  public:
-  // From OpenSSH's one line, the lines that a known_hosts file has for one host, the form of RFC 4716, or PEM.
-  static TKvSSHKey ImportPublic(TByteView data, const std::string& origin);
+  // From OpenSSH's one line, the form of RFC 4716, or PEM; or all those that a known_hosts file has for its one host.
+  // There is at least one.
+  static std::vector<TKvSSHKey> ImportPublic(TByteView data, const std::string& origin);
   // From OpenSSH's own form or PEM. Never asks for the password.
   static TKvSSHKey ImportPrivate(TByteView data, const std::string& password, const std::string& origin);
   // Takes the key over.

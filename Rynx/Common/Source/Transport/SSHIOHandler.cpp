@@ -2,9 +2,11 @@
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <thread>
 
 #include "Base/Files.h"
+#include "Base/Text.h"
 #include "Secure/FileStorage.h"
 #include "Transport/VioSsh.h"
 
@@ -26,7 +28,7 @@ TSecretBytes ReadKeyFile(const std::string& path) {
   }
 }
 
-// The key by which one SSH host is known.
+// The keys by which one SSH host is known.
 class TKnownHost {
  public:
   TKnownHost(const std::string& host, const TSSHOptions& ssh)
@@ -39,22 +41,26 @@ class TKnownHost {
     if (host.find('/') != host.npos) throw EKvError(seWrongHostname);
     if (needsFolder_) storage_.SetPath(ssh.Path);
     if (WasAccepted()) {
-      key_ = TKvSSHKey::ImportPublic(AsBytes(*accepted_), host_);
+      keys_ = TKvSSHKey::ImportPublic(AsBytes(*accepted_), host_);
     } else if (!pinnedBy_.empty()) {
-      key_ = TKvSSHKey::ImportPublic(ReadKeyFile(pinnedBy_), pinnedBy_);
-      Store(*key_, true);
+      keys_ = TKvSSHKey::ImportPublic(ReadKeyFile(pinnedBy_), pinnedBy_);
+      Store(keys_, true);
     } else if (HasFolder()) {
       Load();
     }
   }
 
-  std::string KeyType() const { return key_ ? key_->TypeName() : ""; }
+  std::vector<std::string> KeyTypes() const {
+    std::vector<std::string> types;
+    for (const TKvSSHKey& key : keys_) types.push_back(key.TypeName());
+    return types;
+  }
 
-  // Throws for another key than the known one.
+  // Throws for another key than the known ones.
   void Check(const TKvSSHKey& shown) {
-    if (!key_ && !Store(shown, false)) Load();
-    if (!key_) key_ = shown;
-    if (!key_->Equals(shown))
+    if (keys_.empty() && !Store({shown}, false)) Load();
+    if (keys_.empty()) keys_ = {shown};
+    if (std::ranges::none_of(keys_, [&](const TKvSSHKey& known) { return known.Equals(shown); }))
       throw EKvError(seHostKeyNotVerifed,
                      Format("%s. The SSH server '%s' has the key %s, not %s.", ErrorText(seHostKeyNotVerifed), host_,
                             shown.Fingerprint(), Expectation()));
@@ -77,12 +83,13 @@ class TKnownHost {
 
   void Load() {
     if (const TKvStorageItem* item = storage_.Keys().Find(itemName_))
-      key_ = TKvSSHKey::ImportPublic(item->Data, item->Origin);
+      keys_ = TKvSSHKey::ImportPublic(item->Data, item->Origin);
   }
 
   // False where another connection has stored a key in the meantime.
-  bool Store(const TKvSSHKey& key, bool replace) {
-    const TKvStorageItem item{itemName_, ToBytes(AsBytes(key.PublicLine()))};
+  bool Store(const std::vector<TKvSSHKey>& keys, bool replace) {
+    const std::string lines = Join(keys, "", [](const TKvSSHKey& key) { return key.PublicLine(); });
+    const TKvStorageItem item{itemName_, ToBytes(AsBytes(lines))};
     try {
       const TKvStorageItem* stored = replace ? storage_.Keys().Find(itemName_) : nullptr;
       if (!stored || stored->Data != item.Data) storage_.Keys().Add(item, !replace);
@@ -106,7 +113,7 @@ class TKnownHost {
   const std::shared_ptr<std::string> accepted_;
   const std::shared_ptr<std::string> warning_;
   TKvFileStorage storage_;
-  std::optional<TKvSSHKey> key_;
+  std::vector<TKvSSHKey> keys_;
 };
 
 TKvSSHClientOptions LoginOptions(const TSSHOptions& ssh) {
@@ -137,7 +144,7 @@ std::unique_ptr<TZnVio> TODBCSSHIOHandler::CreateHandle(const TZnRoute& route) {
   const auto host = std::make_shared<TKnownHost>(toSshServer.Server, route.SSH);
   auto options = [host, login = LoginOptions(route.SSH)] {
     TKvSSHClientOptions options = login;
-    options.HostKeyType = host->KeyType();
+    options.HostKeyTypes = host->KeyTypes();
     options.OnServerKeyValidate = [host](const TKvSSHKey& key) {
       host->Check(key);
       return true;
