@@ -196,6 +196,13 @@ TEST_F(Ssh, WaitsForAKeyFileThatCannotBeOpenedYet) {
   EXPECT_TRUE(TODBCSSHIOHandler().Connect(route)->Connected());
 }
 
+TEST_F(Ssh, WaitsForAKeyFileNoLongerThanForTheConnection) {
+  ASSERT_EQ(mknod((Folder + "/key").c_str(), S_IFSOCK | 0600, 0), 0);
+  EXPECT_TRUE(CanEndWithin(3, [&] {
+    return SecondsOf([&] { EXPECT_HAS(Connect("Connection Timeout=1;SSH Client Key=" + Folder + "/key"), "/key"); });
+  }));
+}
+
 TEST_F(Ssh, TheFirstToStoreAKeyKeepsIt) {
   kelvorn::TKvFileStorage first, second;
   first.SetPath(" " + Folder);

@@ -6,6 +6,8 @@
 #include <string>
 #include <tuple>
 
+#include "Transport/Deadline.h"
+
 namespace rynx {
 
 struct TSocketAddress;
@@ -99,6 +101,7 @@ struct TZnRoute {
   TSSHOptions SSH{};
   // As with the SSH server's key: copies that share it all go to the host that the first connection has reached.
   std::shared_ptr<TSocketAddress> ReachedAddress{};
+  TDeadline Deadline{};  // of reading the key files
 };
 
 }  // namespace rynx

@@ -16,22 +16,24 @@ namespace {
 using namespace kelvorn;
 
 // A file that is there may be in another program's hands for a moment.
-TSecretBytes ReadKeyFile(const std::string& path) {
-  constexpr int kTries = 10;
+TSecretBytes ReadKeyFile(const std::string& path, const TDeadline& deadline) {
+  constexpr int kTries = 10, kPause = 500;
+  constexpr int kForGood[] = {EACCES, EPERM, EISDIR};
   for (int tried = 1;; ++tried) {
     try {
       return ReadFile(path);
     } catch (const EFileError& error) {
-      if (tried == kTries || error.ErrorCode() == EISDIR || access(path.c_str(), F_OK) != 0) throw;
+      const bool mayChange = std::ranges::count(kForGood, error.ErrorCode()) == 0 && access(path.c_str(), F_OK) == 0;
+      if (tried == kTries || !mayChange || deadline.HasPassed()) throw;
     }
-    std::this_thread::sleep_for(std::chrono::milliseconds(500));
+    std::this_thread::sleep_for(std::chrono::milliseconds(Earlier(deadline, TDeadline(kPause)).Left()));
   }
 }
 
 // The keys by which one SSH host is known.
 class TKnownHost {
  public:
-  TKnownHost(const std::string& host, const TSSHOptions& ssh)
+  TKnownHost(const std::string& host, const TSSHOptions& ssh, const TDeadline& deadline)
       : host_(host),
         itemName_(host + "861690563F1B"),
         pinnedBy_(ssh.ServerKey),
@@ -43,7 +45,7 @@ class TKnownHost {
     if (WasAccepted()) {
       keys_ = TKvSSHKey::ImportPublic(AsBytes(*accepted_), host_);
     } else if (!pinnedBy_.empty()) {
-      keys_ = TKvSSHKey::ImportPublic(ReadKeyFile(pinnedBy_), pinnedBy_);
+      keys_ = TKvSSHKey::ImportPublic(ReadKeyFile(pinnedBy_, deadline), pinnedBy_);
       Store(keys_, true);
     } else if (HasFolder()) {
       Load();
@@ -116,11 +118,12 @@ class TKnownHost {
   std::vector<TKvSSHKey> keys_;
 };
 
-TKvSSHClientOptions LoginOptions(const TSSHOptions& ssh) {
+TKvSSHClientOptions LoginOptions(const TSSHOptions& ssh, const TDeadline& deadline) {
   TKvSSHClientOptions options;
   options.User = ssh.Username;
   if (!ssh.ClientKey.empty()) {
-    options.PrivateKey = TKvSSHKey::ImportPrivate(ReadKeyFile(ssh.ClientKey), ssh.ClientKeyPassword, ssh.ClientKey);
+    options.PrivateKey =
+        TKvSSHKey::ImportPrivate(ReadKeyFile(ssh.ClientKey, deadline), ssh.ClientKeyPassword, ssh.ClientKey);
     options.Authentication = {atPublicKey};
     return options;
   }
@@ -141,8 +144,8 @@ std::unique_ptr<TZnVio> TODBCSSHIOHandler::CreateHandle(const TZnRoute& route) {
   toSshServer.Port = route.SSH.Port == 0 ? kUsualPort : route.SSH.Port;
   toSshServer.IsLocal = false;
 
-  const auto host = std::make_shared<TKnownHost>(toSshServer.Server, route.SSH);
-  auto options = [host, login = LoginOptions(route.SSH)] {
+  const auto host = std::make_shared<TKnownHost>(toSshServer.Server, route.SSH, route.Deadline);
+  auto options = [host, login = LoginOptions(route.SSH, route.Deadline)] {
     TKvSSHClientOptions options = login;
     options.HostKeyTypes = host->KeyTypes();
     options.OnServerKeyValidate = [host](const TKvSSHKey& key) {

@@ -41,7 +41,7 @@ const char* TunnelAdvice(const SocketException& failure) {
   return "";
 }
 
-TZnRoute RouteOf(const TMySqlOptions& options) {
+TZnRoute RouteOf(const TMySqlOptions& options, const TDeadline& deadline) {
   constexpr int32_t kUsualPort = 3306;
   return {.Server = options.Host.empty() ? "localhost" : options.Host,
           .Port = options.Port == 0 ? kUsualPort : options.Port,
@@ -51,7 +51,8 @@ TZnRoute RouteOf(const TMySqlOptions& options) {
           .Proxy = options.Proxy,
           .SSL = options.SSL,
           .SSH = options.SSH,
-          .ReachedAddress = options.ReachedAddress};
+          .ReachedAddress = options.ReachedAddress,
+          .Deadline = deadline};
 }
 
 // Null where the bytes travel as they are.
@@ -80,7 +81,7 @@ bool UsesLocalSocket(const TMySqlOptions& options) {
 TTransport OpenTransport(const TMySqlOptions& options, const TDeadline& deadline) {
   if (options.Protocol == MYSQL_PROTOCOL_SSL && !options.SSL.Enabled)
     throw EMySqlException(2046, "Can't create SSL connection");
-  const TZnRoute route = RouteOf(options);
+  const TZnRoute route = RouteOf(options, deadline);
   const auto handler = HandlerFor(route);
   const bool isOffered = options.Protocol != MYSQL_PROTOCOL_MEMORY && options.Protocol != MYSQL_PROTOCOL_SOCKET;
   if (!isOffered && !handler && !route.IsLocal) throw EMySqlException(2046);
