@@ -49,7 +49,8 @@ TEST(FileStorage, BelievesNoFileThatOthersMayHaveWritten) {
     EXPECT_EQ(refusal(folder.Path()).ends_with("Other users can write to it"), mode != 0644) << mode;
   }
 
-  // In the folder that nobody has named, the owner counts too. Only root can give a file away.
+  // In the folder that nobody has named, and where everybody can put a file, the owner counts too. Only root can give
+  // a file away.
   chmod(file.c_str(), 0644);
   const auto before = std::filesystem::current_path();
   std::filesystem::current_path(folder.Path());
@@ -57,6 +58,8 @@ TEST(FileStorage, BelievesNoFileThatOthersMayHaveWritten) {
   if (chown(file.c_str(), 1, 1) == 0) {
     EXPECT_TRUE(refusal(".").ends_with("It belongs to another user"));
     EXPECT_EQ(refusal(folder.Path()), "");
+    chmod(folder.Path().c_str(), 01777);
+    EXPECT_TRUE(refusal(folder.Path()).ends_with("It belongs to another user"));
   }
   std::filesystem::current_path(before);
 

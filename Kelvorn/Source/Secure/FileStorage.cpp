@@ -62,8 +62,10 @@ std::string TKvFileStorage::FileOf(const std::string& itemName) const {
 const char* TKvFileStorage::WhyNotToBelieve(const struct stat& file) const {
   if (!S_ISREG(file.st_mode)) return "It is not a regular file";
   if (file.st_mode & (S_IWGRP | S_IWOTH)) return "Other users can write to it";
-  // A folder that was named may be there for several accounts.
-  if (!IsChosen() && file.st_uid != geteuid() && file.st_uid != 0) return "It belongs to another user";
+  // A folder that was named may be there for several accounts, unless everybody may put a file into it.
+  struct stat folder;
+  const bool isShared = IsChosen() && stat(Folder().c_str(), &folder) == 0 && !(folder.st_mode & S_IWOTH);
+  if (!isShared && file.st_uid != geteuid() && file.st_uid != 0) return "It belongs to another user";
   return nullptr;
 }
 
