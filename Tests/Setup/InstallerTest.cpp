@@ -61,6 +61,16 @@ TEST_F(Installation, ChangesOnlyWhatIsNamed) {
   EXPECT_EQ(File().find("changed"), std::string::npos);
 }
 
+TEST_F(Installation, MakesTheUsersFileForTheUserAlone) {
+  std::filesystem::remove(PathOf("user.ini"));
+  ASSERT_EQ(Configure(ODBC_ADD_SYS_DSN, "DSN=system;PWD=secret"), 0u);
+  EXPECT_FALSE(std::filesystem::exists(PathOf("user.ini")));
+  ASSERT_EQ(Configure(ODBC_ADD_DSN, "DSN=private;PWD=secret"), 0u);
+  EXPECT_EQ(Stored("private"), "Driver=Quelta MySQL|PWD=secret|");
+  const auto ownersOnly = std::filesystem::perms::owner_read | std::filesystem::perms::owner_write;
+  EXPECT_EQ(std::filesystem::status(PathOf("user.ini")).permissions(), ownersOnly);
+}
+
 TEST_F(Installation, KeepsSystemDataSourcesApart) {
   ASSERT_EQ(Configure(ODBC_ADD_SYS_DSN, "DSN=system;UID=me"), 0u);
   ASSERT_EQ(Configure(ODBC_CONFIG_SYS_DSN, "DSN=system;Port=1"), 0u);

@@ -1,7 +1,9 @@
 // The 8-bit functions are called: they pass UTF-8 on as it is, which the wide ones of unixODBC do not.
 #include "Handles/ODBC_Installer.h"
 
+#include <fcntl.h>
 #include <odbcinst.h>
+#include <unistd.h>
 
 #include <algorithm>
 
@@ -33,6 +35,18 @@ std::string ReadIni(const std::string& section, const char* key) {
   if (length == kMissing) throw EODBCError(ssHY000, std::string("Cannot load library: ") + kInstaller);
   buffer.resize(std::clamp(length, 0, kCapacity));
   return buffer;
+}
+
+// The installer would let everybody read the file that it makes, where passwords are going to stand.
+void CreateUsersFile() {
+  char path[FILENAME_MAX + 1] = "";
+  UWORD mode = ODBC_BOTH_DSN;
+  CALL_INSTALLER(SQLGetConfigMode, false, &mode);
+  if (mode == ODBC_SYSTEM_DSN) return;
+  // No header declares the function that knows the file's name, but unixODBC's own tools call it too.
+  if (!CallInstaller<BOOL(char*, BOOL)>("_odbcinst_UserINI", false, +path, BOOL{false})) return;
+  const int made = open(path, O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC, 0600);
+  if (made >= 0) close(made);
 }
 
 bool HasLineBreak(std::string_view text) {
@@ -80,6 +94,7 @@ bool CheckDSN(const std::string& dsn) {
 }
 
 bool CreateDSN(const std::string& dsn, const std::string& driver) {
+  CreateUsersFile();
   return CALL_INSTALLER(SQLWriteDSNToIni, false, dsn.c_str(), driver.c_str());
 }
 
