@@ -9,7 +9,7 @@
 #include "Protocol/MySqlTransport.h"
 #include "Support/MessageOf.h"
 #include "Support/Waiting.h"
-#include "Transport/Addresses.h"
+#include "Transport/VioTcp.h"
 
 namespace {
 
@@ -70,6 +70,24 @@ TEST(Lookup, KeepsToTheDeadlineOnEveryWay) {
   EXPECT_TRUE(Await([] { return answered == asked; }));
   EXPECT_GE(asked, 4);
   EXPECT_EQ(ResolveHost(silent, 80, ivIPv4, TDeadline(60'000)).at(0).Port(), 80);
+}
+
+TEST(Lookup, EndsWithTheTimeoutOfItsTransportOrAnAbort) {
+  answers = false;
+  TZnVioTcp vio("127.0.0.1", 1);
+  vio.SetBindAddress(std::string(kSilent));
+  vio.SetConnectionTimeout(1);
+  EXPECT_FALSE(vio.TryConnect());
+  EXPECT_EQ(vio.LastErrorCode(), ETIMEDOUT);
+
+  vio.SetHost(std::string(kSilent));
+  vio.SetConnectionTimeout(0);
+  const int before = asked;
+  auto connecting = StartWaiting([&] { return vio.TryConnect(); });
+  EXPECT_TRUE(Await([&] { return asked > before; }));
+  vio.Abort();
+  EXPECT_FALSE(connecting.get());
+  EXPECT_EQ(vio.LastError(), "Socket was aborted");
 }
 
 TEST(Lookup, CostsNoThreadWhereNobodyIsAsked) {

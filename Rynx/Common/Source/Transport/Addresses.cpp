@@ -99,30 +99,36 @@ TFound LookUp(const std::string& host, int32_t port, TIPVersion version) {
   return {code, std::move(addresses)};
 }
 
-// Nothing ends a look-up early. So it gets a thread, which is left behind when time is up, and which shares nothing
-// with the others but this.
+// Nothing ends a look-up early. So it gets a thread, which is left behind when time is up or nobody wants to know,
+// and which shares nothing with the others but this.
 struct TLookup {
   std::packaged_task<TFound()> Task;
   kelvorn::TKvThread Thread;
 };
 
-TFound LookUpWithin(const std::string& host, int32_t port, TIPVersion version, const TDeadline& deadline) {
+TFound LookUpWithin(const std::string& host, int32_t port, TIPVersion version, const TDeadline& deadline,
+                    const std::atomic<bool>* aborted) {
+  constexpr int kLookAround = 50;
   const auto lookup = std::make_shared<TLookup>();
   lookup->Task = decltype(lookup->Task)([=] { return LookUp(host, port, version); });
   auto found = lookup->Task.get_future();
   lookup->Thread.Start([lookup] { lookup->Task(); });
-  if (found.wait_for(std::chrono::milliseconds(deadline.Left())) != std::future_status::ready)
-    throw SocketException(kelvorn::Format("Cannot connect to server on host '%s': Connection timed out", host),
-                          ETIMEDOUT);
+  while (found.wait_for(std::chrono::milliseconds(Earlier(deadline, TDeadline(kLookAround)).Left())) !=
+         std::future_status::ready) {
+    if (aborted && *aborted) return {};
+    if (deadline.HasPassed())
+      throw SocketException(kelvorn::Format("Cannot connect to server on host '%s': Connection timed out", host),
+                            ETIMEDOUT);
+  }
   return found.get();
 }
 
 }  // namespace
 
 std::vector<TSocketAddress> ResolveHost(const std::string& host, int32_t port, TIPVersion version,
-                                        const TDeadline& deadline) {
-  const bool isQuick = !deadline.IsLimited() || IsKnownHere(host);
-  TFound found = isQuick ? LookUp(host, port, version) : LookUpWithin(host, port, version, deadline);
+                                        const TDeadline& deadline, const std::atomic<bool>* aborted) {
+  const bool isQuick = (!deadline.IsLimited() && !aborted) || IsKnownHere(host);
+  TFound found = isQuick ? LookUp(host, port, version) : LookUpWithin(host, port, version, deadline, aborted);
   if (found.Code != 0)
     throw SocketException(kelvorn::Format("Unknown host '%s'.\r\nSocket Error Code: %d($%X)", host, found.Code,
                                           static_cast<uint32_t>(found.Code)),

@@ -3,6 +3,7 @@
 
 #include <sys/socket.h>
 
+#include <atomic>
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -28,9 +29,9 @@ struct TSocketAddress {
 // 4 bytes in dotted decimal; 16 as eight groups of four hexadecimal digits, none left out.
 std::string IPText(std::string_view bytes);
 
-// In the order in which to try them, at least one. Throws SocketException, also when the deadline has passed before a
-// name server has answered.
+// In the order in which to try them. Throws SocketException, also when the deadline has passed before a name server
+// has answered. There is at least one, unless the look-up was aborted.
 std::vector<TSocketAddress> ResolveHost(const std::string& host, int32_t port, TIPVersion version,
-                                        const TDeadline& deadline = {});
+                                        const TDeadline& deadline = {}, const std::atomic<bool>* aborted = nullptr);
 
 }  // namespace rynx

@@ -53,6 +53,11 @@ class TZnVioSocket : public TZnVio {
   void ReplaceSocket(int socket);
   // Gives up a connection that did not become usable.
   void CloseSocket() { ReplaceSocket(-1); }
+  // Looks a host up, but not for longer than the deadline allows, nor behind an Abort: then there are no addresses,
+  // and Open says why.
+  std::vector<TSocketAddress> Resolve(const std::string& host, int32_t port, TIPVersion version) const {
+    return ResolveHost(host, port, version, Deadline(), &aborted_);
+  }
   // For options that we can do without.
   bool TrySetOption(int level, int name, int value);
 

@@ -64,6 +64,7 @@ void TZnVioTcp::Connect() {
 }
 
 bool TZnVioTcp::TryConnect() {
+  const TDeadlineScope connecting(*this, TDeadline::OfSeconds(ConnectionTimeout()));
   return Try(&TZnVioTcp::OpenToNextHop);
 }
 
@@ -84,10 +85,9 @@ void TZnVioTcp::OpenToNextHop() {
   const int32_t port = UsesProxy() ? proxy_.Port : port_;
   CheckPort(port_);
   CheckPort(port);
-  const auto addresses =
-      KnowsAddress() ? std::vector<TSocketAddress>() : ResolveHost(host, port, version_, Within(ConnectionTimeout()));
-  Open(addresses, host,
-       bindAddress_.empty() ? std::vector<TSocketAddress>() : ResolveHost(bindAddress_, 0, version_));
+  const std::vector<TSocketAddress> none;
+  const auto addresses = KnowsAddress() ? none : Resolve(host, port, version_);
+  Open(addresses, host, bindAddress_.empty() ? none : Resolve(bindAddress_, 0, version_));
   remote_.Length = sizeof remote_.Storage;
   getpeername(GetSocket(), remote_.Get(), &remote_.Length);
 
