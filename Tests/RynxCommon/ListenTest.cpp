@@ -68,6 +68,19 @@ TEST(Listen, BothEndsKnowEachOther) {
             "FE80:01AB:3031:3233:3435:3637:3839:FFFF");
 }
 
+TEST(Listen, ATransportMayConnectAfterwards) {
+  for (const TIPVersion version : {ivIPv4, ivIPv6}) {
+    TZnVioTcp listener({}, 0, ivIPv4), vio("127.0.0.1", 0, version);
+    listener.SetBindAddress("127.0.0.1");
+    listener.Bind();
+    listener.Listen(1);
+    if (!vio.TryBind()) continue;  // not every machine has IPv6
+    vio.Close();
+    vio.SetPort(listener.GetLocalPort());
+    EXPECT_TRUE(vio.TryConnect()) << vio.LastError();
+  }
+}
+
 TEST(Listen, TellsWhatCannotBeDone) {
   TZnVioTcp none, bound, second;
   bound.SetBindAddress("127.0.0.1");

@@ -14,6 +14,12 @@ void CheckPort(int32_t port, int32_t lowest = 1) {
   if (port < lowest || port > 0xFFFF) throw SocketException(Format("%d is not a port", port));
 }
 
+// The system lets a connection leave from any address by itself. Bound to one of these, which are also where a
+// transport listens by default, it would reach servers of one family only.
+bool IsAnyAddress(const std::string& address) {
+  return address.empty() || address == "::" || address == "0.0.0.0";
+}
+
 }  // namespace
 
 TZnVioTcp::TZnVioTcp(std::string host, int32_t port, TIPVersion version, TProxyOptions proxy,
@@ -87,7 +93,7 @@ void TZnVioTcp::OpenToNextHop() {
   CheckPort(port);
   const std::vector<TSocketAddress> none;
   const auto addresses = KnowsAddress() ? none : Resolve(host, port, version_);
-  Open(addresses, host, bindAddress_.empty() ? none : Resolve(bindAddress_, 0, version_));
+  Open(addresses, host, IsAnyAddress(bindAddress_) ? none : Resolve(bindAddress_, 0, version_));
   remote_.Length = sizeof remote_.Storage;
   getpeername(GetSocket(), remote_.Get(), &remote_.Length);
 
