@@ -104,6 +104,7 @@ TEST(Compression, PacketsBuildOnThoseBefore) {
     EXPECT_LT(second.size(), first.size() / 10);
     EXPECT_EQ(Unpack(receiver, first, room), text);
     EXPECT_EQ(Unpack(receiver, second, room), text);
+    EXPECT_EQ(Unpack(receiver, Pack(sender, ""), room), "");
     EXPECT_EQ(Unpack(receiver, Pack(sender, "kept ", false), room), "");
     EXPECT_EQ(Unpack(receiver, Pack(sender, "back"), room), "kept back");
   }

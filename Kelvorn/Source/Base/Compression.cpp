@@ -107,7 +107,7 @@ size_t UncompressBlock(TByteView data, std::span<uint8_t> to) {
 size_t TKvZCompression::Compress(TByteView packet, std::span<uint8_t> to, bool flush) {
   TZStream stream = deflater_ ? std::move(deflater_) : NewDeflater();  // an error drops it
   const auto [result, written] = Step(deflate, *stream, packet, to, flush ? Z_PARTIAL_FLUSH : Z_NO_FLUSH);
-  if (result < 0) ThrowFailed();
+  if (result < 0 && result != Z_BUF_ERROR) ThrowFailed();  // that one: there was nothing to do, as in an empty packet
   // Only room that is left over shows that the flush is complete.
   if (!packet.empty() || (flush && written == to.size())) ThrowNoRoom();
   deflater_ = std::move(stream);
