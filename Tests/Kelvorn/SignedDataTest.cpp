@@ -136,6 +136,8 @@ TEST_F(SignedData, SaysWhatTheSignerHasSet) {
   signer.SetContentType("1.2.3");
   signer.SetContentType("1.2.4");
   signer.SetMessageDigest(OpenSSL("dgst -sha384 -binary", kContent));
+  TKvPKCS7Attribute& remarks = signer.SignedAttributes.emplace_back("1.2.6");
+  for (const char* remark : {"second", "first"}) remarks.AddValue(remark, dtUTF8String);
   signer.UnsignedAttributes.emplace_back("1.2.5").AddValue("note", dtUTF8String);
   for (const year when : {1949y, 1950y, 2049y, 2050y}) {
     signer.SetSigningTime(sys_days(when / 6 / 1));

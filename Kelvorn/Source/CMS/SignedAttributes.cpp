@@ -41,6 +41,7 @@ TKvCMSSignedAttributes TKvCMSSignedAttributes::Decode(TByteView data) {
 
 TBytes TKvCMSSignedAttributes::EncodeSorted() const {
   TKvPKCS7Attributes sorted = *this;
+  for (TKvPKCS7Attribute& attribute : sorted) std::ranges::sort(attribute.Values, {}, &TKvASN1Attribute::Encode);
   std::ranges::sort(sorted, {}, &TKvPKCS7Attribute::Encode);
   return sorted.Encode(asn1_SIGNED_ATTRS_DESC);
 }
