@@ -35,6 +35,8 @@ TEST(Encoding, ConvertsCodePages) {
       {1252, "é€", "e980", true},
       {1251, "Жя", "c6ff", true},
       {1258, "ma", "6d61", true},  // the last letter could still get an accent
+      {1258, "Ấ", "c2ec", true},
+      {1255, "\uFB2C", "f9ccd1", true},
       {866, "Ж", "86", true},
       {20866, "Ж", "f6", true},
       {28605, "€", "a4", true},

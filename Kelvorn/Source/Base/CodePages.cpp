@@ -16,6 +16,9 @@ struct TCodePages {
   const char* Name;
   uint8_t MostBytes = 1;  // for a unit of UTF-16, with the shifts before and behind it
   uint32_t Base = 0;
+  bool HasAccents = false;  // which follow their letter, each as a character of one byte
+
+  bool IsSingleByte() const { return MostBytes == 1 || HasAccents; }
 };
 
 constexpr TCodePages kCodePages[] = {
@@ -26,7 +29,10 @@ constexpr TCodePages kCodePages[] = {
     {936, 936, "GBK", 2},
     {949, 950, "CP%d", 2},
     {1026, 1149, "CP%d"},
-    {1250, 1258, "CP%d"},
+    {1250, 1254, "CP%d"},
+    {1255, 1255, "CP1255", 3, 0, true},
+    {1256, 1257, "CP%d"},
+    {1258, 1258, "CP1258", 2, 0, true},
     {1361, 1361, "JOHAB", 2},
     {10000, 10000, "MACINTOSH"},
     {10007, 10007, "CP10007"},
@@ -118,7 +124,7 @@ TBytes Encode(uint32_t codePage, std::string_view text) {
 class TSystemDecoder final : public TDecoder {
  public:
   explicit TSystemDecoder(uint32_t codePage)
-      : conversion_(TConversion::FromCodePage, codePage), isSingleByte_(Find(codePage).MostBytes == 1) {}
+      : conversion_(TConversion::FromCodePage, codePage), isSingleByte_(Find(codePage).IsSingleByte()) {}
 
   std::string Take(TByteView& bytes, bool isLast) override {
     std::string_view rest = AsText(bytes);
@@ -151,7 +157,8 @@ std::unique_ptr<TDecoder> NewDecoder(uint32_t codePage) {
 
 constinit const Encoding::TForm CodePageEncoding::kSystem = {Encode, Decode, NewDecoder};
 
-CodePageEncoding::CodePageEncoding(uint32_t codePage) : Encoding(kSystem, codePage, Find(codePage).MostBytes) {}
+CodePageEncoding::CodePageEncoding(uint32_t codePage)
+    : Encoding(kSystem, codePage, Find(codePage).MostBytes, Find(codePage).IsSingleByte()) {}
 
 Encoding Encoding::GetEncoding(uint32_t codePage) {
   for (const Encoding& own : {UTF8, Unicode, BigEndianUnicode, ASCII})

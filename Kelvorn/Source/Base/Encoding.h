@@ -45,7 +45,7 @@ class Encoding {
   std::string GetString(TByteView bytes) const { return form_->Decode(codePage_, bytes); }
   std::unique_ptr<TDecoder> GetDecoder() const { return form_->NewDecoder(codePage_); }
 
-  bool IsSingleByte() const { return *this == ASCII || mostBytes_ == 1; }
+  bool IsSingleByte() const { return isSingleByte_; }
   // Both count characters in units of UTF-16.
   size_t GetMaxByteCount(size_t charCount) const { return charCount * mostBytes_; }
   size_t GetMaxCharCount(size_t byteCount) const { return form_ == &kUtf16 ? byteCount / 2 : byteCount; }
@@ -59,8 +59,8 @@ class Encoding {
     std::string (*Decode)(uint32_t codePage, TByteView bytes);
     std::unique_ptr<TDecoder> (*NewDecoder)(uint32_t codePage);
   };
-  constexpr Encoding(const TForm& form, uint32_t codePage, uint8_t mostBytes)
-      : form_(&form), codePage_(codePage), mostBytes_(mostBytes) {}
+  constexpr Encoding(const TForm& form, uint32_t codePage, uint8_t mostBytes, bool isSingleByte = false)
+      : form_(&form), codePage_(codePage), mostBytes_(mostBytes), isSingleByte_(isSingleByte) {}
 
  private:
   static const TForm kUtf8, kUtf16;
@@ -68,6 +68,7 @@ class Encoding {
   const TForm* form_;
   uint32_t codePage_;
   uint8_t mostBytes_;  // for one character
+  bool isSingleByte_;
 };
 
 inline constexpr Encoding Encoding::UTF8{kUtf8, 65001, 3};
@@ -75,7 +76,7 @@ inline constexpr Encoding Encoding::Unicode{kUtf16, 1200, 2};
 inline constexpr Encoding Encoding::BigEndianUnicode{kUtf16, 1201, 2};
 inline constexpr Encoding Encoding::Default = UTF8;
 inline constexpr Encoding Encoding::ANSI = UTF8;
-inline constexpr Encoding Encoding::ASCII{kUtf8, 20127, 3};
+inline constexpr Encoding Encoding::ASCII{kUtf8, 20127, 3, true};
 
 // The character set with this Windows number, converted by the system. With a number that the system does not know,
 // converting anything throws.
