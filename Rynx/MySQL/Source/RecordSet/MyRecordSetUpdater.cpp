@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cmath>
+#include <functional>
 #include <numeric>
 
 #include "Base/Errors.h"
@@ -81,13 +82,21 @@ void DropFurtherDigits(TParamValue& value, const TMySQLFieldDesc& field) {
 std::vector<size_t> FieldsSetOnUpdate(TMySQLCommand& command, const TGeneratorSource& source) {
   const TKeyAndDataFields& keys = source.Keys;
   const TMyTableInfo* const table = keys.GetUpdatingTableInfo();
-  const auto isNumber = [&source](size_t i) { return source.Fields[i].IsAutoIncrement; };  // set on an insert only
-  if (!table || (IsFoundByKey(source) && std::ranges::all_of(keys.Keys, isNumber))) return {};
-  std::vector<size_t> fields = keys.Data;
+  const bool hasKey = IsFoundByKey(source);
+  const auto isMoment = [&source](size_t i) {
+    const TMySQLFieldDesc& field = source.Fields[i];
+    return (field.DBType == dbDatetime || field.DBType == dbTimestamp) && !field.IsCurrentTimestamp;
+  };
+  // MariaDB takes no generated column into a whole key.
+  const bool mayBeGenerated = !hasKey || !command.GetConnection().Version().IsMariaDB;
+  const auto isInQuestion = [&](size_t i) {
+    return isMoment(i) || (mayBeGenerated && !source.Fields[i].IsAutoIncrement);
+  };
+  if (!table || std::ranges::none_of(hasKey ? keys.Keys : keys.Data, isInQuestion)) return {};
+  std::vector<size_t> fields;
+  std::ranges::copy_if(keys.Data, std::back_inserter(fields), isInQuestion);
   if (table->IsView) {  // of whose columns MariaDB does not tell
-    std::erase_if(fields, [&source](size_t i) {
-      return source.Fields[i].DBType != dbDatetime && source.Fields[i].DBType != dbTimestamp;
-    });
+    std::erase_if(fields, std::not_fn(isMoment));
     return fields;
   }
 
