@@ -134,7 +134,7 @@ TEST(Keyset, ReadsNoLongRowsAhead) {
   const auto bytesSent = [&client] { return std::stoll(client.Ask("SHOW SESSION STATUS LIKE 'Bytes_sent'")[0][1]); };
   const long long before = bytesSent();
   cursor.Scroll(SQL_FETCH_ABSOLUTE, 50);
-  EXPECT_LT(bytesSent() - before, 100000);
+  EXPECT_LT(bytesSent() - before, 300000);
 }
 
 TEST(Keyset, SeesChangesOfRowsUntilItHasReadThemAndADynamicOneAfterThat) {

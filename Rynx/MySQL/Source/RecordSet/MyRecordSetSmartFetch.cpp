@@ -10,7 +10,7 @@ namespace rynx {
 namespace {
 
 constexpr size_t kLongestRun = 1000;     // the server takes ever longer to plan a condition with more keys
-constexpr size_t kBytesAhead = 1 << 16;  // that may be read in vain
+constexpr size_t kBytesAhead = 1 << 18;  // that may be read in vain
 
 void RequireSameFields(bool holds) {
   if (!holds) throw ESmartFetchError("Fields of received result set do not correspond to fields of source dataset");
