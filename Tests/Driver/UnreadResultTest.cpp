@@ -78,4 +78,11 @@ TEST_F(AnUnreadResult, FailsTheCommitWhenItLostADeadlock) {
   }
 }
 
+TEST_F(AnUnreadResult, LeavesNothingBehindARollback) {
+  Client.Run("SELECT 1; BEGIN; BEGIN NOT ATOMIC ROLLBACK; SIGNAL SQLSTATE '40001'; END");
+  EXPECT_EQ(FailureOf([&] { Client.Run("COMMIT"); }), "HY000");
+  Client.Rollback();
+  Client.Run("COMMIT");
+}
+
 }  // namespace

@@ -62,7 +62,7 @@ void TMySQLConnection::RunCommit(const std::function<void()>& run) {
   } catch (const EMySqlException& error) {
     if (IsConnected() && !link_->ReadOnly && transaction->HasEnded) {
       link_->LoseTransaction("ended by its COMMIT", error.Message());
-      link_->InTransaction = link_->HasFailedToCommit = true;
+      link_->HasFailedToCommit = true;
     }
     throw;
   }

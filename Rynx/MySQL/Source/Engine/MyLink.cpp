@@ -149,6 +149,7 @@ TEscapeRules TMyLink::AskEscapeRules(TMySqlPatience patience) {
 
 void TMyLink::LoseTransaction(std::string_view how, std::string_view error) {
   loss_ = kelvorn::Format("The transaction was %s, and can only be rolled back: %s", how, error);
+  InTransaction = true;  // with autocommit, too: or Rollback would have nothing to do
 }
 
 bool TMyLink::HasLostTransaction() {
