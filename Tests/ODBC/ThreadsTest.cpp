@@ -89,6 +89,30 @@ TEST(Threads, ShareAConnection) {
   });
 }
 
+// Each of two threads does nothing else for a while. The sanitizers tell when they get in each other's way.
+void RunBeside(const std::function<void()>& one, const std::function<void()>& other) {
+  std::atomic<int> begun = 0;
+  RunInThreads(2, [&](int thread) {
+    ++begun;
+    while (begun < 2) std::this_thread::yield();
+    for (const auto end = std::chrono::steady_clock::now() + 300ms; std::chrono::steady_clock::now() < end;)
+      thread == 0 ? one() : other();
+  });
+}
+
+TEST(Threads, ChangeTheDatabaseThatAStatementAsksFor) {
+  const TClient client;
+  const TStatement statement(client);
+  TClient().Run("KILL " + client.Ask("SELECT CONNECTION_ID()")[0][0]);
+  EXPECT_NE(FailureOf([&] { statement.Execute("DO 1"); }), "");
+  std::string name = "a";
+  const auto change = [&] {
+    SQLSetConnectAttr(client.Handle(), SQL_ATTR_CURRENT_CATALOG, name.data(), SQL_NTS);
+    if (name.size() < 1 << 20) name += name;
+  };
+  RunBeside(change, [&] { SQLPrimaryKeys(statement.Handle(), nullptr, 0, nullptr, 0, Chars("t"), 1); });
+}
+
 TEST(Threads, NeedNotWaitForEachOther) {
   const TClient client, holder;
   const std::string id = client.Ask("SELECT CONNECTION_ID()")[0][0];

@@ -123,7 +123,7 @@ std::string TODBCConnection::CurrentCatalog() {
     const bool isOffered = Capabilities.IsVirtualCatalogSupported && IsClient(caMicrosoftSMS_0);
     return isOffered || Capabilities.IsVirtualCatalogRequired ? kVirtualName : "";
   }
-  const std::string database = IsConnected() ? Engine.Database() : settings_.Database;
+  const std::string database = Engine.Database();
   if (!database.empty()) return database;
   return Engine.Version().Major < 5 ? "mysql" : "information_schema";
 }
@@ -152,7 +152,7 @@ void TODBCConnection::SetReadOnly(bool on) {
 
 void TODBCConnection::SetCurrentCatalog(const std::string& name) {
   if (!Capabilities.IsCatalogSupported) return;
-  if (IsConnected()) Engine.SetDatabase(name);
+  Engine.SetDatabase(name);
   settings_.Database = attributes_.Database = name;
 }
 
