@@ -127,6 +127,13 @@ TEST_F(AConnection, CanBeMadeAgain) {
   ASSERT_EQ(Connect("Database=mysql"), SQL_SUCCESS);
   EXPECT_EQ(Catalog(), "mysql");
   EXPECT_EQ(SQLFreeHandle(SQL_HANDLE_STMT, statement), SQL_INVALID_HANDLE);
+
+  ASSERT_EQ(SQLAllocHandle(SQL_HANDLE_STMT, Connection.Handle(), &statement), SQL_SUCCESS);
+  SQLExecDirect(statement, Chars("KILL CONNECTION_ID()"), SQL_NTS);
+  SQLExecDirect(statement, Chars("DO 'the session is lost'"), SQL_NTS);
+  ASSERT_EQ(Connect("Database=test"), SQL_SUCCESS);
+  EXPECT_EQ(Catalog(), "test");
+  EXPECT_EQ(SQLFreeHandle(SQL_HANDLE_STMT, statement), SQL_INVALID_HANDLE);
 }
 
 TEST_F(AConnection, FollowsTheDatabaseOfTheSession) {

@@ -2,6 +2,7 @@
 #include "Handles.h"
 
 #include "Support/Client.h"
+#include "Support/Waiting.h"
 #include "Values/ODBC_Text.h"
 
 using namespace odbc;
@@ -30,6 +31,17 @@ TEST_F(Handles, AreMadeInTheirOrderAndFreedWithTheirChildren) {
 
   EXPECT_EQ(SQLFreeHandle(SQL_HANDLE_DESC, Statement.ARD().Handle()), SQL_ERROR);
   EXPECT_EQ(StateOf(Statement.ARD()), ssHY017);
+}
+
+TEST_F(Handles, AreFreedAsFastWhereThereAreMany) {
+  const auto freeMany = [this] {
+    std::vector<SQLHDESC> handles(10000);
+    for (SQLHDESC& handle : handles) handle = Connection.Descriptors.Create(Connection)->Handle();
+    return SecondsOf([&] {
+      for (; !handles.empty(); handles.pop_back()) SQLFreeHandle(SQL_HANDLE_DESC, handles.back());
+    });
+  };
+  EXPECT_TRUE(CanEndWithin(1, freeMany));
 }
 
 TEST_F(Handles, GiveTheirRecordsMostSevereFirstUntilTheNextCall) {

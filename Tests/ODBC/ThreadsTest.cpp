@@ -100,6 +100,24 @@ void RunBeside(const std::function<void()>& one, const std::function<void()>& ot
   });
 }
 
+TEST(Threads, FreeStatementsWhileTheirConnectionGoes) {
+  TClient client;
+  for (int i = 0; i < 10; ++i) {
+    std::vector<SQLHSTMT> statements(20);
+    for (SQLHSTMT& statement : statements) {
+      SQLAllocHandle(SQL_HANDLE_STMT, client.Handle(), &statement);
+      SQLExecDirect(statement, Chars("SELECT 1"), SQL_NTS);
+    }
+    RunInThreads(3, [&](int thread) {
+      if (thread == 0)
+        EXPECT_EQ(SQLDisconnect(client.Handle()), SQL_SUCCESS);
+      else
+        for (const SQLHSTMT statement : statements) SQLFreeHandle(SQL_HANDLE_STMT, statement);
+    });
+    client.Connect();
+  }
+}
+
 TEST(Threads, ChangeTheDatabaseThatAStatementAsksFor) {
   const TClient client;
   const TStatement statement(client);

@@ -57,7 +57,7 @@ void Answer(T* output, SQLLEN value) {
 // Frees a handle. Stands outside the frame of Call, which would still look at the records of the freed one.
 template <class THandle, class TFree>
 SQLRETURN Free(SQLHANDLE handle, TFree&& free) {
-  THandle* object = TODBCObject::Find<THandle>(handle);
+  THandle* object = TODBCObject::Retire<THandle>(handle);
   if (!object) return SQL_INVALID_HANDLE;
   try {
     free(object);

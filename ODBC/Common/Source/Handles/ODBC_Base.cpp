@@ -13,6 +13,11 @@ namespace {
 // The live handles of the process. Made on first use and never destroyed: threads may still call the driver while
 // the process exits.
 struct TRegistry {
+  void Remove(const void* handle) {
+    Live.erase(handle);
+    ++Deaths;
+  }
+
   std::shared_mutex Lock;
   std::unordered_set<const void*> Live;
   // Raised whenever a handle dies, so that no thread trusts what it remembers of the handles before.
@@ -76,20 +81,18 @@ TODBCObject::TODBCObject(SQLSMALLINT type, TODBCObject* parent) : type_(type), p
 }
 
 TODBCObject::~TODBCObject() {
-  Unregister();
-}
-
-void TODBCObject::Unregister() {
   TRegistry& registry = Registry();
   const std::unique_lock guard(registry.Lock);
-  registry.Live.erase(this);
-  ++registry.Deaths;
+  registry.Remove(this);
 }
 
-void TODBCObject::Retire() {
-  Unregister();
-  // A forked child has none of the threads that were inside.
-  if (!process_.IsInherited()) Enter();
+TODBCObject* TODBCObject::Unregister(SQLHANDLE handle, SQLSMALLINT type) {
+  TRegistry& registry = Registry();
+  const std::unique_lock guard(registry.Lock);
+  const auto object = static_cast<TODBCObject*>(handle);
+  if (!registry.Live.contains(handle) || object->type_ != type) return nullptr;
+  registry.Remove(handle);
+  return object;
 }
 
 TODBCObject* TODBCObject::Find(SQLHANDLE handle, SQLSMALLINT type) {

@@ -3,9 +3,11 @@
 
 #include <algorithm>
 #include <atomic>
+#include <condition_variable>
+#include <functional>
 #include <memory>
 #include <mutex>
-#include <vector>
+#include <unordered_map>
 
 #include "Base/Process.h"
 #include "Handles/ODBC_Diagnostics.h"
@@ -45,6 +47,15 @@ class TODBCObject {
   }
   static TODBCObject* Find(SQLHANDLE handle, SQLSMALLINT type);
 
+  // The same for who frees it: of several threads that want to, one gets it. From then on nobody finds the handle,
+  // and nobody is inside.
+  template <class THandle>
+  static THandle* Retire(SQLHANDLE handle) {
+    const auto object = static_cast<THandle*>(Unregister(handle, THandle::kHandleType));
+    if (object && !object->IsInherited()) object->Enter();
+    return object;
+  }
+
   SQLHANDLE Handle() { return this; }
   SQLSMALLINT HandleType() const { return type_; }
   TODBCObject* Parent() const { return parent_; }
@@ -52,16 +63,16 @@ class TODBCObject {
 
   // One thread at a time is inside the functions of a handle.
   std::unique_lock<TPresence> Enter() { return std::unique_lock(presence_); }
+  // Whether this is a forked child, which has none of the threads that were inside.
+  bool IsInherited() const { return process_.IsInherited(); }
 
  protected:
   TODBCObject(SQLSMALLINT type, TODBCObject* parent);
-  // From now on nobody finds the handle, and nobody is inside.
-  void Retire();
 
  private:
   friend class TCancelling;
 
-  void Unregister();
+  static TODBCObject* Unregister(SQLHANDLE handle, SQLSMALLINT type);
 
   const SQLSMALLINT type_;
   TODBCObject* const parent_;
@@ -85,46 +96,54 @@ class TCancelling {
   TPresence::TCancelPlace place_ = TPresence::cpTooLate;
 };
 
-// The child handles that a handle owns, in the order of their creation. Several threads may add and free them.
+// The child handles that a handle owns. Several threads may add and free them.
 template <class T>
 class TChildren {
  public:
   template <class... Args>
   T* Create(Args&&... args) {
     auto child = std::make_unique<T>(std::forward<Args>(args)...);
+    T* const handle = child.get();
     const std::lock_guard guard(lock_);
-    return items_.emplace_back(std::move(child)).get();
+    items_.emplace(handle, std::move(child));
+    return handle;
   }
 
-  // The child is destroyed outside the lock.
+  // For the thread that has retired the child.
   void Free(T* child) {
-    std::unique_ptr<T> freed;
-    {
-      const std::lock_guard guard(lock_);
-      const auto found =
-          std::find_if(items_.begin(), items_.end(), [&](const auto& item) { return item.get() == child; });
-      if (found == items_.end()) return;
-      freed = std::move(*found);
-      items_.erase(found);
-    }
+    const std::lock_guard guard(lock_);
+    items_.erase(child);
+    isFreed_.notify_all();
   }
 
-  void FreeAll() {
-    std::vector<std::unique_ptr<T>> freed;
-    const std::lock_guard guard(lock_);
-    freed.swap(items_);
+  // Closes and frees them all, but for those that other threads are freeing: waits until they are gone.
+  void FreeAll(const std::function<void(T&)>& close = [](T&) {}) {
+    std::unique_lock guard(lock_);
+    while (!items_.empty()) {
+      const auto found = std::find_if(items_.begin(), items_.end(), [](const auto& item) {
+        return TODBCObject::Retire<T>(item.first->Handle()) || item.first->IsInherited();
+      });
+      if (found == items_.end()) {
+        const kelvorn::TUncancellable uncancellable;
+        isFreed_.wait(guard);
+      } else {
+        const auto freed = items_.extract(found);  // also when the host cancels the thread that closes it
+        close(*freed.mapped());
+      }
+    }
   }
 
   // Holds the lock, so that no child dies meanwhile.
   template <class TVisit>
   void ForEach(TVisit&& visit) const {
     const std::lock_guard guard(lock_);
-    for (const auto& item : items_) visit(*item);
+    for (const auto& [handle, child] : items_) visit(*child);
   }
 
  private:
   mutable std::mutex lock_;
-  std::vector<std::unique_ptr<T>> items_;
+  std::condition_variable isFreed_;
+  std::unordered_map<T*, std::unique_ptr<T>> items_;
 };
 
 }  // namespace odbc

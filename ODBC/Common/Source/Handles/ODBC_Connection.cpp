@@ -59,6 +59,7 @@ int TODBCConnection::Behavior() const {
 
 void TODBCConnection::Connect(const TODBCSettings& settings) {
   if (IsConnected()) Disconnect();
+  if (Engine.SessionNumber() != 0) FreeChildren();  // of a session that was lost
   settings_ = settings;
   settings_.SSH.Warning = std::make_shared<std::string>();
   usualRules_ = MapRulesOf(settings, false);
@@ -76,15 +77,20 @@ void TODBCConnection::Connect(const TODBCSettings& settings) {
 
 void TODBCConnection::Disconnect() {
   detector_ = {};
-  Statements.ForEach([](TODBCStatement& statement) { statement.CloseForGood(); });
-  Statements.FreeAll();
-  Descriptors.FreeAll();
+  FreeChildren();
   Engine.Disconnect();
 }
 
+void TODBCConnection::FreeChildren() {
+  Statements.FreeAll([](TODBCStatement& statement) { statement.CloseForGood(); });
+  Descriptors.FreeAll();
+}
+
 void TODBCConnection::Free(TODBCStatement* statement) {
+  const auto free = [this](TODBCStatement* closed) { Statements.Free(closed); };
+  // Also when the host cancels this thread meanwhile.
+  const std::unique_ptr<TODBCStatement, decltype(free)> freed(statement, free);
   statement->CloseForGood();
-  Statements.Free(statement);
 }
 
 rynx::TFieldContext TODBCConnection::FieldContext() const {

@@ -40,7 +40,7 @@ class TODBCConnection : public TODBCObject {
   void Connect(const TODBCSettings& settings);
   // Frees the statements and descriptors first.
   void Disconnect();
-  // Sees what is left of its results through, first.
+  // For who has retired the statement. Sees what is left of its results through, first.
   void Free(TODBCStatement* statement);
   bool IsConnected() const { return Engine.IsConnected(); }
 
@@ -89,6 +89,7 @@ class TODBCConnection : public TODBCObject {
   TChildren<TAppDescriptors> Descriptors;
 
  private:
+  void FreeChildren();
   void Recognise(TClientApplication application);
   void InitDataTypeMapRules();
 

@@ -174,7 +174,6 @@ void TODBCStatement::CancelIdle() {
 }
 
 void TODBCStatement::CloseForGood() {
-  Retire();
   try {
     Close();
   } catch (const std::exception&) {

@@ -107,7 +107,7 @@ class TODBCStatement : public TODBCObject {
   void LeaveResult();
   // Closes the cursor. The text stays.
   void Close();
-  // The same before the statement is freed. Waits for what other threads are doing here.
+  // The same for who has retired the statement.
   void CloseForGood();
   // For SQLCancel. Ends what another thread is doing here.
   void Break();
