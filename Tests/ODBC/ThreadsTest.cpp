@@ -100,6 +100,73 @@ void RunBeside(const std::function<void()>& one, const std::function<void()>& ot
   });
 }
 
+struct TDescriptor {
+  explicit TDescriptor(const TClient& client) { SQLAllocHandle(SQL_HANDLE_DESC, client.Handle(), &Handle); }
+  TDescriptor(const TDescriptor&) = delete;
+  ~TDescriptor() { SQLFreeHandle(SQL_HANDLE_DESC, Handle); }
+
+  SQLHDESC Handle = nullptr;
+};
+
+SQLHDESC DescriptorOf(const TStatement& statement, SQLINTEGER which) {
+  SQLHDESC descriptor = nullptr;
+  SQLGetStmtAttr(statement.Handle(), which, &descriptor, 0, nullptr);
+  return descriptor;
+}
+
+void BindAndUnbind(const TStatement& statement) {
+  static SQLINTEGER neverWritten;
+  for (SQLUSMALLINT column = 1; column <= 20; ++column)
+    SQLBindCol(statement.Handle(), column, SQL_C_LONG, &neverWritten, 0, nullptr);
+  SQLFreeStmt(statement.Handle(), SQL_UNBIND);
+}
+
+TEST(Threads, ReadTheDescriptorsOfAStatementAtWork) {
+  const TClient client;
+  const TStatement statement(client);
+  const SQLHDESC columns = DescriptorOf(statement, SQL_ATTR_IMP_ROW_DESC);
+  const auto read = [&] {
+    char name[100] = "";
+    SQLGetDescField(columns, 2, SQL_DESC_NAME, name, sizeof name, nullptr);
+    EXPECT_TRUE(std::string_view(name).empty() || std::string_view(name) == "2") << name;
+  };
+  RunBeside(read, [&] {
+    statement.Execute("SELECT 1, 2");
+    SQLFreeStmt(statement.Handle(), SQL_CLOSE);
+  });
+}
+
+TEST(Threads, CopyDescriptorsBothWays) {
+  const TClient client;
+  const TStatement one(client), other(client);
+  const TDescriptor explicitOne(client), explicitTwo(client);
+  const SQLHDESC descriptors[] = {DescriptorOf(one, SQL_ATTR_APP_ROW_DESC),
+                                  DescriptorOf(one, SQL_ATTR_APP_PARAM_DESC),
+                                  DescriptorOf(other, SQL_ATTR_APP_ROW_DESC), explicitOne.Handle, explicitTwo.Handle};
+  const auto copy = [&](const TStatement& statement, auto first, auto last) {
+    BindAndUnbind(statement);
+    for (auto from = first; from != last; ++from)
+      for (auto to = first; to != last; ++to) SQLCopyDesc(*from, *to);
+  };
+  RunBeside([&] { copy(one, std::begin(descriptors), std::end(descriptors)); },
+            [&] { copy(other, std::rbegin(descriptors), std::rend(descriptors)); });
+}
+
+TEST(Threads, ShareExplicitDescriptors) {
+  const TClient client;
+  const TStatement one(client), other(client);
+  const TDescriptor first(client), second(client);
+  const auto use = [](const TStatement& statement, const TDescriptor& columns, const TDescriptor& parameters) {
+    SQLSetStmtAttr(statement.Handle(), SQL_ATTR_APP_ROW_DESC, columns.Handle, 0);
+    SQLSetStmtAttr(statement.Handle(), SQL_ATTR_APP_PARAM_DESC, parameters.Handle, 0);
+    BindAndUnbind(statement);
+  };
+  RunBeside([&] { use(one, first, first); }, [&] { use(other, first, first); });
+  RunBeside([&] { use(one, first, second); }, [&] { use(other, second, first); });
+  // They are freed while the other thread binds columns in them.
+  RunBeside([&] { use(one, TDescriptor(client), first); }, [&] { BindAndUnbind(one); });
+}
+
 TEST(Threads, FreeStatementsWhileTheirConnectionGoes) {
   TClient client;
   for (int i = 0; i < 10; ++i) {

@@ -319,10 +319,14 @@ SQLRETURN SQL_API SQLSetDescRec(SQLHDESC handle, SQLSMALLINT number, SQLSMALLINT
 }
 
 SQLRETURN SQL_API SQLCopyDesc(SQLHDESC sourceHandle, SQLHDESC targetHandle) {
-  const auto* source = TODBCObject::Find<TODBCDescriptors>(sourceHandle);
-  if (!source) return SQL_INVALID_HANDLE;
-  return Call<TODBCDescriptors>(targetHandle, [&](TODBCDescriptors& target) {
-    Visit(target, [&](auto& stored) {
+  auto* const source = TODBCObject::Find<TODBCDescriptors>(sourceHandle);
+  const auto* const target = TODBCObject::Find<TODBCDescriptors>(targetHandle);
+  if (!source || !target) return SQL_INVALID_HANDLE;
+  const auto enterSource = [source](bool isTurn) { return isTurn ? source->Enter() : std::unique_lock<TPresence>(); };
+  const auto before = enterSource(source->IsEnteredBefore(*target));
+  return Call<TODBCDescriptors>(targetHandle, [&](TODBCDescriptors& descriptors) {
+    const auto behind = enterSource(descriptors.IsEnteredBefore(*source));
+    Visit(descriptors, [&](auto& stored) {
       PrepareForReading(*source);
       stored.Assign(*source);
     });

@@ -13,8 +13,14 @@ uint64_t FirstVersion() {
 
 }  // namespace
 
-TODBCDescriptors::TODBCDescriptors(TODBCConnection& connection, TODBCDescriptorType descType)
-    : TODBCObject(kHandleType, &connection), descType_(descType), version_(FirstVersion()) {}
+TODBCDescriptors::TODBCDescriptors(TODBCConnection& connection)
+    : TODBCObject(kHandleType, &connection), descType_(dtCustom), owner_(*this), version_(FirstVersion()) {}
+
+TODBCDescriptors::TODBCDescriptors(TODBCStatement& statement, TODBCDescriptorType descType)
+    : TODBCObject(kHandleType, &statement.Connection()),
+      descType_(descType),
+      owner_(statement),
+      version_(FirstVersion()) {}
 
 TODBCConnection& TODBCDescriptors::Connection() const {
   return static_cast<TODBCConnection&>(*Parent());
@@ -102,10 +108,8 @@ template class TStoredDescriptors<TIPDesc>;
 
 TAppDescriptors::~TAppDescriptors() {
   if (IsImplicit()) return;
-  Connection().Statements.ForEach([&](TODBCStatement& statement) {
-    if (&statement.ARD() == this) statement.SetARD(nullptr);
-    if (&statement.APD() == this) statement.SetAPD(nullptr);
-  });
+  Connection().Statements.ForEach([&](TODBCStatement& statement) { statement.StopUsing(*this); });
+  if (!IsInherited()) Enter();  // a call that has put another in place is still inside
 }
 
 void TAppDescriptors::SetDataPtr(SQLUSMALLINT number, SQLPOINTER data) {
@@ -137,7 +141,7 @@ TBoundBuffer TAppDescriptors::Locate(const TAppDesc& record, SQLLEN size) const 
 }
 
 TIRDescriptors::TIRDescriptors(TODBCStatement& statement)
-    : TODBCDescriptors(statement.Connection(), dtIRD), statement_(statement) {}
+    : TODBCDescriptors(statement, dtIRD), statement_(statement) {}
 
 void TIRDescriptors::SetFields(const rynx::TMySQLFieldDescs* fields) {
   fields_ = fields;

@@ -30,6 +30,13 @@ class TODBCDescriptors : public TODBCObject {
   // Made with a statement and freed with it, not by the application.
   bool IsImplicit() const { return descType_ != dtCustom; }
 
+  // Who is inside an implicit descriptor is inside its statement.
+  std::unique_lock<TPresence> Enter() { return owner_.TODBCObject::Enter(); }
+  // In the order that is kept where both are entered. False for two of one statement.
+  bool IsEnteredBefore(const TODBCDescriptors& other) const {
+    return std::pair(!IsImplicit(), &owner_) < std::pair(!other.IsImplicit(), &other.owner_);
+  }
+
   virtual SQLUSMALLINT Count() const = 0;
   // Nothing when there is no such record.
   virtual std::optional<TIRDesc> Describe(SQLUSMALLINT number) const = 0;
@@ -49,13 +56,15 @@ class TODBCDescriptors : public TODBCObject {
   SQLULEN* RowsProcessedPtr = nullptr;
 
  protected:
-  TODBCDescriptors(TODBCConnection& connection, TODBCDescriptorType descType);
+  explicit TODBCDescriptors(TODBCConnection& connection);
+  TODBCDescriptors(TODBCStatement& statement, TODBCDescriptorType descType);
 
   void Changed() { ++version_; }
   void AssignHeader(const TODBCDescriptors& source);
 
  private:
   const TODBCDescriptorType descType_;
+  TODBCObject& owner_;  // an explicit one is its own
   SQLLEN bindType_ = 0;
   uint64_t version_;
 };
@@ -121,8 +130,9 @@ struct TBoundBuffer {
 // or fetches: until then they may be offsets that BindOffsetPtr completes.
 class TAppDescriptors : public TStoredDescriptors<TAppDesc> {
  public:
-  explicit TAppDescriptors(TODBCConnection& connection, TODBCDescriptorType descType = dtCustom)
-      : TStoredDescriptors(connection, descType) {}
+  explicit TAppDescriptors(TODBCConnection& connection) : TStoredDescriptors(connection) {}
+  TAppDescriptors(TODBCStatement& statement, TODBCDescriptorType descType)
+      : TStoredDescriptors(statement, descType) {}
   // Statements that use it go back to their implicit one.
   ~TAppDescriptors() override;
 
@@ -148,7 +158,7 @@ class TAppDescriptors : public TStoredDescriptors<TAppDesc> {
 
 class TIPDescriptors : public TStoredDescriptors<TIPDesc> {
  public:
-  explicit TIPDescriptors(TODBCConnection& connection) : TStoredDescriptors(connection, dtIPD) {}
+  explicit TIPDescriptors(TODBCStatement& statement) : TStoredDescriptors(statement, dtIPD) {}
 };
 
 class TIRDescriptors : public TODBCDescriptors {

@@ -61,7 +61,9 @@ class TODBCObject {
   TODBCObject* Parent() const { return parent_; }
   TDiagnostics& Diagnostics() { return diagnostics_; }
 
-  // One thread at a time is inside the functions of a handle.
+  // One thread at a time is inside the functions of a handle. Who has to be inside several enters them in this order,
+  // or two threads could wait for each other: the environment, a connection, statements, explicit descriptors; of two
+  // of a kind first the one with the lower address. The implicit descriptors are entered with their statement.
   std::unique_lock<TPresence> Enter() { return std::unique_lock(presence_); }
   // Whether this is a forked child, which has none of the threads that were inside.
   bool IsInherited() const { return process_.IsInherited(); }

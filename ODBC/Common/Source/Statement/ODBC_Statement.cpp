@@ -12,10 +12,10 @@ TODBCStatement::TODBCStatement(TODBCConnection& connection)
       MetadataId(connection.MetadataID),
       command_(connection.Engine),
       records_(connection.Engine, command_),
-      ownARD_(connection, dtARD),
-      ownAPD_(connection, dtAPD),
+      ownARD_(*this, dtARD),
+      ownAPD_(*this, dtAPD),
       ird_(*this),
-      ipd_(connection) {
+      ipd_(*this) {
   // The face converts values itself, from the types that ODBC expects.
   records_.Options.Types = {};
   records_.DataTypeMap.Enabled = false;
@@ -30,6 +30,20 @@ TODBCPositioned& TODBCStatement::Positioned() {
 
 TODBCConnection& TODBCStatement::Connection() const {
   return static_cast<TODBCConnection&>(*Parent());
+}
+
+void TODBCStatement::EnterDescriptors(TInside& inside) {
+  const auto [first, second] = std::minmax({ard_.load(), apd_.load()});
+  auto& [one, other] = inside.Descriptors.emplace();
+  if (!first->IsImplicit()) one = first->Enter();
+  if (!second->IsImplicit() && second != first) other = second->Enter();
+}
+
+void TODBCStatement::StopUsing(const TAppDescriptors& descriptors) {
+  if (ard_ != &descriptors && apd_ != &descriptors) return;
+  const auto inside = IsInherited() ? std::unique_lock<TPresence>() : TODBCObject::Enter();
+  if (ard_ == &descriptors) SetARD(nullptr);
+  if (apd_ == &descriptors) SetAPD(nullptr);
 }
 
 void TODBCStatement::SetSQL(std::string sql) {
@@ -61,7 +75,7 @@ void TODBCStatement::ReadSQL() {
 }
 
 void TODBCStatement::ResetParameters() {
-  apd_->UnbindAll();
+  APD().UnbindAll();
   ipd_.SetCount(0);
   ipd_.SetCount(ParameterCount());
 }
@@ -174,6 +188,8 @@ void TODBCStatement::CancelIdle() {
 }
 
 void TODBCStatement::CloseForGood() {
+  for (TODBCDescriptors* descriptors : std::initializer_list<TODBCDescriptors*>{&ownARD_, &ownAPD_, &ird_, &ipd_})
+    Retire<TODBCDescriptors>(descriptors->Handle());
   try {
     Close();
   } catch (const std::exception&) {

@@ -57,6 +57,18 @@ class TODBCStatement : public TODBCObject {
   ~TODBCStatement() override;
 
   TODBCConnection& Connection() const;
+
+  // Who is inside the statement is inside the explicit descriptors that it uses, too.
+  struct TInside {
+    std::unique_lock<TPresence> Statement;
+    std::optional<std::array<std::unique_lock<TPresence>, 2>> Descriptors = {};
+  };
+  TInside Enter() {
+    TInside inside{TODBCObject::Enter()};
+    if (ard_ != &ownARD_ || apd_ != &ownAPD_) EnterDescriptors(inside);
+    return inside;
+  }
+
   TStatementState State() const { return state_; }
   void SetState(TStatementState state) { state_ = state; }
   // Throws HY010 or 24000 when the function may not be called now.
@@ -74,6 +86,8 @@ class TODBCStatement : public TODBCObject {
   const TAppDescriptors& OwnAPD() const { return ownAPD_; }
   void SetARD(TAppDescriptors* descriptors) { ard_ = descriptors ? descriptors : &ownARD_; }
   void SetAPD(TAppDescriptors* descriptors) { apd_ = descriptors ? descriptors : &ownAPD_; }
+  // For another thread, which frees the descriptor.
+  void StopUsing(const TAppDescriptors& descriptors);
 
   TODBCExecution& Execution() { return execution_; }
   TODBCCursor& Cursor() { return cursor_; }
@@ -126,6 +140,7 @@ class TODBCStatement : public TODBCObject {
   bool MetadataId;
 
  private:
+  void EnterDescriptors(TInside& inside);
   void ReadSQL();
   rynx::TFieldContext FieldContext() const;
   // Whether the text is one query, and nothing else.
@@ -144,8 +159,8 @@ class TODBCStatement : public TODBCObject {
   TAppDescriptors ownARD_, ownAPD_;
   TIRDescriptors ird_;
   TIPDescriptors ipd_;
-  TAppDescriptors* ard_ = &ownARD_;
-  TAppDescriptors* apd_ = &ownAPD_;
+  std::atomic<TAppDescriptors*> ard_ = &ownARD_;
+  std::atomic<TAppDescriptors*> apd_ = &ownAPD_;
 
   TODBCExecution execution_{*this};
   TODBCRowset rowset_{*this};
