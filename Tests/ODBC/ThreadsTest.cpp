@@ -167,6 +167,21 @@ TEST(Threads, ShareExplicitDescriptors) {
   RunBeside([&] { use(one, TDescriptor(client), first); }, [&] { BindAndUnbind(one); });
 }
 
+TEST(Threads, CountTheRowsOfAStatementAtWork) {
+  const TClient client;
+  const TStatement statement(client);
+  SQLSetStmtAttr(statement.Handle(), SQL_ATTR_CURSOR_TYPE, Number(SQL_CURSOR_STATIC), 0);
+  const auto read = [&] {
+    SQLLEN count = 0;
+    SQLGetDiagField(SQL_HANDLE_STMT, statement.Handle(), 0, SQL_DIAG_CURSOR_ROW_COUNT, &count, 0, nullptr);
+    EXPECT_TRUE(count == 0 || count == 20) << count;
+  };
+  RunBeside(read, [&] {
+    statement.Execute("SELECT * FROM seq_1_to_20");
+    SQLFreeStmt(statement.Handle(), SQL_CLOSE);
+  });
+}
+
 TEST(Threads, FreeStatementsWhileTheirConnectionGoes) {
   TClient client;
   for (int i = 0; i < 10; ++i) {

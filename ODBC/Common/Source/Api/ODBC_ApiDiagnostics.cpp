@@ -44,7 +44,8 @@ SQLRETURN GetHeaderField(TODBCObject& object, SQLSMALLINT field, SQLPOINTER valu
     return SQL_SUCCESS;
   }
   if (object.HandleType() != SQL_HANDLE_STMT) return SQL_ERROR;
-  const auto& statement = static_cast<TODBCStatement&>(object);
+  auto& statement = static_cast<TODBCStatement&>(object);
+  const auto inside = statement.Enter();  // unlike the records these belong to the thread that works with it
   switch (field) {
     case SQL_DIAG_ROW_COUNT:
       Store<SQLLEN>(value, statement.RowCount);
