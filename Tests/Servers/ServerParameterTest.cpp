@@ -1,7 +1,5 @@
 // Values that a program has read and gives back.
-#include <gtest/gtest.h>
-
-#include "Support/Client.h"
+#include "Driver/Cursor.h"
 
 namespace {
 
@@ -25,6 +23,19 @@ TEST(ServerParameters, FindTheRowThatTheyWereReadFrom) {
       EXPECT_EQ(statement.Rows(), TTextRows{{"1"}});
       SQLCloseCursor(statement.Handle());
     }
+}
+
+TEST(ServerParameters, KeepAnEnumThatWasReadAsABit) {
+  const TClient client;
+  client.Run("CREATE TEMPORARY TABLE switches (id INT PRIMARY KEY, state ENUM('0', '1'))");
+  client.Run("INSERT INTO switches VALUES (1, '1')");
+  TCursor cursor(client, SQL_CURSOR_STATIC, 1, "SELECT * FROM switches");
+  SQLCHAR state = 0;
+  cursor.Check(SQLBindCol(cursor.Handle(), 2, SQL_C_BIT, &state, 0, nullptr));
+  cursor.Scroll(SQL_FETCH_FIRST);
+  cursor.Id[0] = 2;
+  cursor.SetPos(1, SQL_UPDATE);
+  EXPECT_EQ(client.Ask("SELECT * FROM switches"), (TTextRows{{"2", "1"}}));
 }
 
 }  // namespace

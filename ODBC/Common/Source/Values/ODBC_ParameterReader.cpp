@@ -133,7 +133,9 @@ TParameterReader::TParameterReader(const TAppDesc& buffer, const TIPDesc& parame
       limit_(LimitOf(parameter)),
       scale_(parameter.Scale()),
       formats_(&formats) {
-  if (to_ == dtUnknown || IsSame(from_, to_)) return;
+  // The server takes a number for an index into an ENUM.
+  const bool isBitOfText = from_ == dtBit && to_ == dtAStr && parameter.ParameterType == SQL_RESULT_COL;
+  if (to_ == dtUnknown || (IsSame(from_, to_) && !isBitOfText)) return;
   if (to_ == dtAStr && from_ == dtODBCGuid) to_ = dtGuid;  // which goes without braces
   if (to_ == dtAStr && from_ == dtFloat) convert_ = &WholeText<double>;
   if (to_ == dtAStr && from_ == dtSingle) convert_ = &WholeText<float>;
