@@ -132,7 +132,7 @@ TParameterReader::TParameterReader(const TAppDesc& buffer, const TIPDesc& parame
       capacity_(buffer.OctetLength()),
       limit_(LimitOf(parameter)),
       scale_(parameter.Scale()),
-      formats_(&formats) {
+      formats_(IsTextDataType(from_) ? &formats : &InvariantFormatSettings) {
   // The server takes a number for an index into an ENUM.
   const bool isBitOfText = from_ == dtBit && to_ == dtAStr && parameter.ParameterType == SQL_RESULT_COL;
   if (to_ == dtUnknown || (IsSame(from_, to_) && !isBitOfText)) return;
