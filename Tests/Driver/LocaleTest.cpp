@@ -59,26 +59,46 @@ TEST(Locale, OfTheHostProgramChangesNothing) {
 }
 
 TEST(Locale, OfTheUserCountsWhereTheKeywordsAskForIt) {
-  ASSERT_TRUE(MakeLocale("de_DE"));
-  setenv("LC_ALL", "de_DE.UTF-8", 1);
+  ASSERT_TRUE(MakeLocale("de_DE") && MakeLocale("en_US"));
+  unsetenv("LC_ALL");
+  setenv("LC_NUMERIC", "de_DE.UTF-8", 1);
+  setenv("LC_TIME", "en_US.UTF-8", 1);  // with a clock of twelve hours
   const struct {
-    std::string Keywords, Number, Date;
+    std::string Keywords, Number, Date, Moment, Midnight;
   } cases[] = {
-      {"", "1234.5", "2024-02-01"},
-      {"RegionalNumberSettings=True", "1234,5", "2024-02-01"},
-      {"RegionalDateTimeSettings=True", "1234.5", "01.02.2024"},
+      {"", "1234.5", "2024-02-01", "2024-02-01 21:05:09.12", "0000-00-00 00:00:00"},
+      {"RegionalNumberSettings=True", "1234,5", "2024-02-01", "2024-02-01 21:05:09.12", "0000-00-00 00:00:00"},
+      {"RegionalDateTimeSettings=True", "1234.5", "02/01/2024", "02/01/2024 09:05:09.12 PM",
+       "00/00/0000 12:00:00 AM"},
   };
-  for (auto [keywords, number, date] : cases) {
+  for (auto [keywords, number, date, moment, midnight] : cases) {
+    SCOPED_TRACE(keywords);
     const TClient client(keywords);
-    EXPECT_EQ(client.Ask("SELECT 1234.5, 1234.5e0, DATE'2024-02-01', TIMESTAMP'2024-02-01 13:00:00', '1.5'"),
-              (TTextRows{{number, number, date, date + " 13:00:00", "1.5"}}));
     const TStatement statement(client);
-    SQLBindParameter(statement.Handle(), 1, SQL_PARAM_INPUT, SQL_C_CHAR, SQL_DECIMAL, 9, 1, number.data(), 0,
-                     nullptr);
-    SQLBindParameter(statement.Handle(), 2, SQL_PARAM_INPUT, SQL_C_CHAR, SQL_TYPE_DATE, 10, 0, date.data(), 0,
-                     nullptr);
-    statement.Execute("SELECT CONCAT(?, ' ', ?)");
-    EXPECT_EQ(statement.Rows(), TTextRows{{"1234.5 2024-02-01"}}) << keywords;
+    client.Run("SET sql_mode = ''");
+    statement.Execute(
+        "SELECT 1234.5, 1234.5e0, DATE'2024-02-01', TIMESTAMP'2024-02-01 21:05:09.12', "
+        "CAST('0000-00-00' AS DATETIME), '1.5'");
+    SQLLEN size = 0;
+    SQLColAttribute(statement.Handle(), 4, SQL_DESC_DISPLAY_SIZE, nullptr, 0, nullptr, &size);
+    EXPECT_EQ(size, moment.size());
+    EXPECT_EQ(statement.Rows(), (TTextRows{{number, number, date, moment, midnight, "1.5"}}));
+    SQLCloseCursor(statement.Handle());
+
+    // The server knows nothing of the user's settings.
+    SQL_NUMERIC_STRUCT numeric{5, 2, 1, {0x39, 0x30}};
+    const auto bind = [&](SQLUSMALLINT parameter, SQLSMALLINT type, std::string& text) {
+      SQLBindParameter(statement.Handle(), parameter, SQL_PARAM_INPUT, SQL_C_CHAR, type, 9, 1, text.data(), 0,
+                       nullptr);
+    };
+    bind(1, SQL_DECIMAL, number);
+    bind(2, SQL_TYPE_DATE, date);
+    bind(3, SQL_TYPE_TIMESTAMP, moment);
+    bind(4, SQL_TYPE_TIMESTAMP, midnight);
+    SQLBindParameter(statement.Handle(), 5, SQL_PARAM_INPUT, SQL_C_NUMERIC, SQL_WVARCHAR, 9, 0, &numeric, 0, nullptr);
+    statement.Execute("SELECT CONCAT_WS(' ', ?, ?, ?, ?, ?)");
+    EXPECT_EQ(statement.Rows(),
+              TTextRows{{"1234.5 2024-02-01 2024-02-01 21:05:09.120000 0000-00-00 00:00:00 123.45"}});
   }
 }
 

@@ -1,6 +1,8 @@
 // Columns as text where the user's settings ask for other forms than the server's.
 #include <gtest/gtest.h>
 
+#include <cstring>
+
 #include "Values/ODBC_ColumnReader.h"
 
 using namespace rynx;
@@ -25,6 +27,7 @@ TEST(ColumnReader, ShowsNumbersAndDatesAsTheUserHasThem) {
       {dbTime, dtODBCTime, "13:05:09", "01:05:09 pm"},
       {dbTime, dtODBCTime, "838:59:59", "838:59:59"},
       {dbTime, dtODBCTime, "-01:00:00", "-01:00:00"},
+      {dbTime, dtODBCTime, "13:05:09.125", "01:05:09.125 pm"},
       {dbDatetime, dtSQLTimeStamp, "2024-12-31 13:05:09", "31/12/2024 01:05:09 pm"},
   };
   for (const auto& c : cases) {
@@ -36,6 +39,25 @@ TEST(ColumnReader, ShowsNumbersAndDatesAsTheUserHasThem) {
     SQLLEN length;
     EXPECT_EQ(reader.Read({c.sent.data(), c.sent.size()}, text, sizeof text, length), csSuccess);
     EXPECT_EQ(std::string_view(text, length), c.shown);
+  }
+}
+
+// "09:05:09" would be read as a time in the morning.
+TEST(ColumnReader, CutsNoTimeBeforeItsHalfOfTheDay) {
+  TFormatSettings formats;
+  formats.LongTimeFormat = "hh:mm:ss ampm";
+  formats.HasInvariantDates = false;
+  for (const auto& [type, sent, shown] : {std::tuple(dtODBCTime, "21:05:09", "09:05:09 PM"),
+                                          {dtSQLTimeStamp, "2024-12-31 21:05:09", "2024-12-31 09:05:09 PM"}}) {
+    TMySQLFieldDesc field;
+    field.DataType = type;
+    odbc::TColumnReader reader(field, SQL_C_CHAR, 0, 0, formats);
+    const auto size = static_cast<SQLLEN>(std::strlen(shown));
+    char text[40];
+    SQLLEN length;
+    EXPECT_EQ(reader.Read({sent, std::strlen(sent)}, text, size, length), csValueOverflow);
+    EXPECT_EQ(reader.Read({sent, std::strlen(sent)}, text, size + 1, length), csSuccess);
+    EXPECT_STREQ(text, shown);
   }
 }
 

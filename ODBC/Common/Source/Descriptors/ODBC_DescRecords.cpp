@@ -243,6 +243,7 @@ TIRDesc Describe(const TMySQLFieldDesc& field, const TODBCConnection& connection
   answer.NumPrecRadix = GetNumPrecRadix(conciseType);
   answer.Unsigned = isUnsigned || !IsNumber(conciseType);
   answer.AutoUniqueValue = field.IsAutoIncrement;
+  if (HasSeconds(conciseType)) answer.DisplaySize += static_cast<SQLLEN>(connection.Formats().HalfOfDaySize());
   answer.Searchable = info.Searchable();
   answer.Updatable = field.ReadOnly ? SQL_ATTR_READONLY : SQL_ATTR_WRITE;
   answer.Nullable = field.Nullable ? SQL_NULLABLE : SQL_NO_NULLS;

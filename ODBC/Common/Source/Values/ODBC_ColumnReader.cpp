@@ -154,10 +154,13 @@ struct TColumnReaders {
   // may only lose digits of their fraction: cut anywhere else, the text would read as another value. Bytes of any
   // length keep the zeros at their end.
   template <TDataType Dest>
-  static TConvertProcedure FindTextConverter(const TMySQLFieldDesc& field) {
+  static TConvertProcedure FindTextConverter(const TMySQLFieldDesc& field, const TFormatSettings& formats) {
     if (IsNumber(field.DataType) || field.DBType == dbDecimal)
       return
           [](TConvertInfo& info) { return PutNumberText(Dest, info, ReadSource<dtAStr>(info), csStringTruncated); };
+    const bool isTime = field.DataType == dtSQLTimeStamp || field.DataType == dtODBCTime;
+    if (isTime && formats.HalfOfDaySize())
+      return [](TConvertInfo& info) { return PutText(Dest, info, ReadSource<dtAStr>(info), csValueOverflow); };
     if (field.DataType == dtSQLTimeStamp)
       return [](TConvertInfo& info) {
         constexpr int64_t kUpToSeconds = 19;
@@ -182,8 +185,8 @@ TColumnReader::TColumnReader(const TMySQLFieldDesc& field, SQLSMALLINT cType, SQ
 
   const TDataType dest = ConvertCTypeToInternalType(cType_).value_or(dtUnknown);
   source_ = TColumnSource(field, dest, formats);
-  if (dest == dtAStr) convert_ = TColumnReaders::FindTextConverter<dtAStr>(field);
-  if (dest == dtWStr) convert_ = TColumnReaders::FindTextConverter<dtWStr>(field);
+  if (dest == dtAStr) convert_ = TColumnReaders::FindTextConverter<dtAStr>(field, formats);
+  if (dest == dtWStr) convert_ = TColumnReaders::FindTextConverter<dtWStr>(field, formats);
   if (!convert_) {
     const TOnDemandConverter* const converter = Converters().DetectOnDemandConverter(source_.Type(), dest);
     if (!converter) return;

@@ -98,7 +98,8 @@ struct TColumnValues {
     if (value.starts_with('-') || moment.Hour > 23) return value;
     const std::string_view format = type == dtODBCDate ? "ddddd" : type == dtODBCTime ? "tt" : "ddddd tt";
     source.made_ = FormatSQLTimeStamp(format, moment, *source.formats_);
-    return source.made_.append(value.substr(std::min(value.find('.'), value.size())));
+    const size_t seconds = source.made_.find_last_of("0123456789") + 1;  // AM or PM may follow
+    return source.made_.insert(seconds, value.substr(std::min(value.find('.'), value.size())));
   }
 
   static TRead FindText(const TMySQLFieldDesc& field, const TFormatSettings& formats) {

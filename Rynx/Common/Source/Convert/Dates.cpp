@@ -1,5 +1,6 @@
 #include "Convert/Dates.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "Base/Text.h"
@@ -22,9 +23,11 @@ TConvertStatus ConvertDate(std::string_view text, TSQLTimeStamp& to, const TForm
     to = *moment;
     return csSuccess;
   }
-  const std::string_view zeros = kelvorn::Trim(text);
-  const bool isNoDate = zeros.size() >= 10 && zeros[0] == '0' && zeros.find_first_not_of("0-/: .") == zeros.npos;
-  return isNoDate ? csSuccess : Refuse(to, csInvalidDateTimeValue);
+  text = kelvorn::Trim(text);
+  const size_t end = std::min(text.find(' '), text.size());
+  const bool isNoDate = end >= 10 && text[0] == '0' && text.find_first_not_of("0-/.") >= end;
+  const bool isMidnight = end == text.size() || ParseDateTime(text.substr(end), settings) == kNoMoment;
+  return isNoDate && isMidnight ? csSuccess : Refuse(to, csInvalidDateTimeValue);
 }
 
 TConvertStatus ConvertDate(const TSQLTimeStamp& value, TSQLTimeStamp& to) {

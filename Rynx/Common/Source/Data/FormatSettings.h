@@ -1,6 +1,7 @@
 // How numbers and dates look in texts.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <string_view>
 
@@ -28,6 +29,11 @@ struct TFormatSettings {
                                                   "Thursday", "Friday", "Saturday"};
   // Dates and times look as above: DateTimeText.h writes them directly.
   bool HasInvariantDates = true;
+
+  // The bytes that AM or PM take at the end of a time; 0 where the clock has 24 hours.
+  size_t HalfOfDaySize() const {
+    return LongTimeFormat.ends_with("ampm") ? 1 + std::max(TimeAMString.size(), TimePMString.size()) : 0;
+  }
 };
 
 inline constexpr TFormatSettings InvariantFormatSettings;
