@@ -170,6 +170,16 @@ std::string IntervalToFields(const TInterval& value) {
   return text;
 }
 
+std::optional<std::string> LiteralToFields(std::string_view literal, TDataType type) {
+  TInterval value{IntervalTypeOf(type)};
+  if (ConvertInterval(literal, value) != csSuccess) return std::nullopt;
+  std::string text = IntervalToFields(value);
+  const size_t fraction = literal.find('.') + 1;
+  if (value.Fields[kFraction])
+    text.insert(text.find('.') + 1, literal.find_first_not_of('0', fraction) - fraction, '0');
+  return text;
+}
+
 std::string IntervalToText(TInterval value) {
   std::string text = std::exchange(value.Sign, 0) == 1 ? "{INTERVAL -'" : "{INTERVAL '";
   return text.append(IntervalToFields(value)).append("' ").append(KindOf(value).Name).append("}");

@@ -1,6 +1,7 @@
 // Intervals: the values of the C types SQL_C_INTERVAL_YEAR to SQL_C_INTERVAL_MINUTE_TO_SECOND.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -41,6 +42,9 @@ rynx::TConvertStatus ConvertInterval(const TInterval& value, TInterval& to);
 std::string IntervalToText(TInterval value);
 // What stands in the quotes of the literal, with the sign: -1 10:30
 std::string IntervalToFields(const TInterval& value);
+// The same of a literal, with the zeros that a fraction begins with: the structure has no place for them. Nothing for
+// what is no literal of that type.
+std::optional<std::string> LiteralToFields(std::string_view literal, rynx::TDataType type);
 // For types of one field.
 rynx::TBcd IntervalToBcd(const TInterval& value);
 

@@ -175,6 +175,11 @@ TSQLState TParameterReader::Read(const void* data, size_t size, TParamValue& val
     value = ValueOf(from_, data, size);
     if (IsServerTime(std::get<TTextValue>(value).Text)) return ssSuccess;
   }
+  if (IsInterval(to_) && IsTextDataType(from_)) {
+    const auto fields = LiteralToFields(std::get<TTextValue>(ValueOf(from_, data, size)).Text, to_);
+    value = TTextValue{scratch_ = fields.value_or("")};
+    return fields ? ssSuccess : ss22018;
+  }
   if (to_ == dtFMTBCD && (from_ == dtAStr || from_ == dtWStr) && size > TBcd::kMaxDigits) {
     if (const auto state = ReadLongDecimal(std::get<TTextValue>(ValueOf(from_, data, size)).Text, value))
       return *state;
@@ -221,7 +226,8 @@ TSQLState TParameterReader::Convert(const void* data, size_t size, TParamValue& 
     type = static_cast<TDataType>(static_cast<int>(to_) + kToUnsigned);
     status = Converters().DetectOnDemandConverter(type, from_)->PutDataConverter(info);
   }
-  const bool isCut = status == csStringTruncated || status == csBinaryTruncated;
+  const bool isCut = status == csStringTruncated || status == csBinaryTruncated ||
+                     (status == csFractionTruncated && !isFixed);  // an interval's
   const TSQLState state = isCut ? ss22001 : StateOf(status);
   if (!IsError(state)) value = ValueOf(type, scratch_.data(), static_cast<size_t>(info.DestLen));
   return to_ == dtGuid && !IsError(state) && IsTooLong(value) ? ss22001 : state;  // its converters know no limit
