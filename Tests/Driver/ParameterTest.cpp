@@ -167,6 +167,20 @@ TEST(Parameters, BytesArriveWhole) {
   bytes += "\\'\0\0";
   bytes.append(2, '\0');
   const TClient client;
+TEST(Parameters, NeedNoPointerWhenTheyAreEmpty) {
+  const TClient client;
+  const TStatement statement(client);
+  SQLLEN length = 0;
+  for (const auto& [cType, sqlType] :
+       {std::pair(SQL_C_BINARY, SQL_LONGVARBINARY), {SQL_C_CHAR, SQL_VARCHAR}, {SQL_C_BINARY, SQL_VARCHAR}}) {
+    statement.Check(
+        SQLBindParameter(statement.Handle(), 1, SQL_PARAM_INPUT, cType, sqlType, 0, 0, nullptr, 0, &length));
+    statement.Execute("SELECT ? = ''");
+    EXPECT_EQ(statement.Rows(), TTextRows{{"1"}}) << cType;
+    SQLCloseCursor(statement.Handle());
+  }
+}
+
   const TStatement statement(client);
   client.Run("CREATE OR REPLACE TABLE stored (value BLOB)");
   for (const SQLSMALLINT sqlType : {SQL_VARBINARY, SQL_LONGVARBINARY, SQL_WVARCHAR}) {

@@ -210,6 +210,8 @@ TEST_F(Values, TextsAndBytes) {
       {"POINT", "POINT(1, 1)", SQL_C_BINARY, 25, "\0\0\0\0\1\1\0\0\0\0\0\0\0\0\0\xF0?\0\0\0\0\0\0\xF0?"s, 25},
   });
 }
+      {"BLOB", "''", SQL_C_BIT, 1, "\0"s, 1},
+      {"BLOB", "NULL", SQL_C_BINARY, 2, "\0"s, SQL_NULL_DATA},
 
 // Programs ask so before they make a buffer.
 TEST_F(Values, TellTheirLengthToAnEmptyBuffer) {

@@ -69,6 +69,10 @@ struct TColumnValues {
     return value;
   }
 
+  static std::string_view BitOfBlob(std::string_view value, TColumnSource&) {
+    return value.empty() ? std::string_view("\0", 1) : value;
+  }
+
   static std::string_view ShowBits(std::string_view value, TColumnSource& source) {
     return source.made_ = std::to_string(static_cast<uint64_t>(ReadBits(value)));
   }
@@ -130,6 +134,7 @@ TColumnSource::TColumnSource(const TMySQLFieldDesc& field, TDataType dest, const
   if (IsBytes(type) || type == dtBlob) {
     // As text, only bytes of a fixed length lose the zeros at their end.
     if (dest != dtAStr || type == dtBytes) type_ = dtBytes;
+    if (dest == dtBit && type == dtBlob) read_ = &TColumnValues::BitOfBlob;
   } else if (IsTextDataType(dest) || IsTextDataType(type) || IsMemo(type)) {
     read_ = TColumnValues::FindText(field, formats);
   } else if (field.DBType == dbBit) {

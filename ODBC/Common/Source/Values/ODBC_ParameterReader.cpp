@@ -147,7 +147,7 @@ TParameterReader::TParameterReader(const TAppDesc& buffer, const TIPDesc& parame
 }
 
 size_t TParameterReader::SizeOf(const void* data, SQLLEN length) const {
-  if (!data && (length != 0 || !IsVariable() || from_ == dtBytes)) throw EODBCError(ssHY009);
+  if (!data && (length != 0 || !IsVariable())) throw EODBCError(ssHY009);
   if (!IsVariable()) return FixedSize();
   if (length == SQL_NTS) return from_ == dtBytes ? static_cast<size_t>(capacity_) : TextSize(data, from_);
   if (length < 0) throw EODBCError(ssHY090);
