@@ -75,6 +75,13 @@ TEST(Parameters, ArriveAsTheyAre) {
       {"DATE", SQL_C_TYPE_DATE, Raw(SQL_DATE_STRUCT{0, 0, 0}), SQL_TYPE_DATE, 10, 0, "0000-00-00"},
       {"TIME", SQL_C_TYPE_TIME, Raw(SQL_TIME_STRUCT{838, 59, 59}), SQL_TYPE_TIME, 8, 0, "838:59:59"},
       {"TIME(1)", SQL_C_CHAR, "-12:30:45.5", SQL_TYPE_TIME, 8, 0, "-12:30:45.5"},
+      {"TIME(3)", SQL_C_CHAR, "12:30:45.5 PM", SQL_TYPE_TIME, 8, 0, "12:30:45.500"},
+      {"TIME(3)", SQL_C_TYPE_TIMESTAMP, Raw(SQL_TIMESTAMP_STRUCT{0, 0, 0, 10, 20, 30, 125'000'000}), SQL_TYPE_TIME, 8,
+       0, "10:20:30.125"},
+      {"TIME(3)", SQL_C_TYPE_TIMESTAMP, Raw(SQL_TIMESTAMP_STRUCT{1899, 12, 30, 10, 20, 30, 125'000'000}),
+       SQL_TYPE_TIME, 8, 0, "10:20:30.125"},
+      {"TIME(3)", SQL_C_TYPE_TIMESTAMP, Raw(SQL_TIMESTAMP_STRUCT{0, 0, 0, 10, 20, 60, 125'000'000}), SQL_TYPE_TIME, 8,
+       0, "22008"},
       {"DATE", SQL_C_TYPE_TIMESTAMP, Raw(SQL_TIMESTAMP_STRUCT{2024, 1, 2, 3, 4, 5, 0}), SQL_TYPE_DATE, 10, 0,
        "2024-01-02"},
       // What the server would store as another moment when it comes in binary form.
@@ -160,13 +167,6 @@ TEST(Parameters, WarnOfDigitsThatNoDecimalHas) {
   EXPECT_EQ(client.Ask("SELECT value FROM stored")[0][0], kept);
 }
 
-// Bytes keep every one of them, whatever type they are sent as.
-TEST(Parameters, BytesArriveWhole) {
-  std::string bytes;
-  for (int byte = 0; byte < 256; ++byte) bytes += static_cast<char>(byte);
-  bytes += "\\'\0\0";
-  bytes.append(2, '\0');
-  const TClient client;
 TEST(Parameters, NeedNoPointerWhenTheyAreEmpty) {
   const TClient client;
   const TStatement statement(client);
@@ -181,6 +181,13 @@ TEST(Parameters, NeedNoPointerWhenTheyAreEmpty) {
   }
 }
 
+// Bytes keep every one of them, whatever type they are sent as.
+TEST(Parameters, BytesArriveWhole) {
+  std::string bytes;
+  for (int byte = 0; byte < 256; ++byte) bytes += static_cast<char>(byte);
+  bytes += "\\'\0\0";
+  bytes.append(2, '\0');
+  const TClient client;
   const TStatement statement(client);
   client.Run("CREATE OR REPLACE TABLE stored (value BLOB)");
   for (const SQLSMALLINT sqlType : {SQL_VARBINARY, SQL_LONGVARBINARY, SQL_WVARCHAR}) {

@@ -104,8 +104,10 @@ struct ValueSweep : testing::Test {
     return pieces;
   }
 
-  // Texts and bytes, where characters and their terminator have so many bytes.
-  void CheckPieces(SQLSMALLINT cType, const std::string& whole, size_t character, size_t terminator) const {
+  // Texts and bytes, where characters and their terminator have so many bytes. What is lost is told with the last
+  // piece.
+  void CheckPieces(SQLSMALLINT cType, const std::string& whole, const std::string& state, size_t character,
+                   size_t terminator) const {
     for (const size_t capacity : {4, 5, 11, 40}) {
       SCOPED_TRACE(capacity);
       const size_t room = capacity / character * character - terminator;
@@ -122,7 +124,7 @@ struct ValueSweep : testing::Test {
         joined += part;
       }
       EXPECT_EQ(joined, whole);
-      EXPECT_EQ(pieces.back().State, "");
+      EXPECT_EQ(pieces.back().State, state);
     }
   }
 
@@ -144,9 +146,9 @@ TEST_F(ValueSweep, KeepsToTheBufferAndTellsWhatIsLost) {
       EXPECT_EQ(bound.State, whole.State);
       EXPECT_EQ(bound.Memory, whole.Memory);
       const std::string bytes = whole.Memory.substr(TPiece::kBeside, std::max<SQLLEN>(0, whole.Length));
-      if (cType == SQL_C_CHAR) CheckPieces(cType, bytes, 1, 1);
-      if (cType == SQL_C_WCHAR) CheckPieces(cType, bytes, 2, 2);
-      if (cType == SQL_C_BINARY) CheckPieces(cType, bytes, 1, 0);
+      if (cType == SQL_C_CHAR) CheckPieces(cType, bytes, whole.State, 1, 1);
+      if (cType == SQL_C_WCHAR) CheckPieces(cType, bytes, whole.State, 2, 2);
+      if (cType == SQL_C_BINARY) CheckPieces(cType, bytes, whole.State, 1, 0);
     }
   }
 }

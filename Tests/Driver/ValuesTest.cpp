@@ -159,6 +159,9 @@ TEST_F(Values, DatesAndTimes) {
       {"TIME", "'-838:59:59'", SQL_C_TYPE_TIME, 6, Time(838, 59, 59), 6, "01S07"},
       {"TIME", "'-838:59:59'", SQL_C_CHAR, 11, "-838:59:59", 10},
       {"TIME", "'25:10:00'", SQL_C_WCHAR, 30, Wide(u"25:10:00"), 16},
+      {"TIME", "'10:20:30'", SQL_C_BINARY, 4, Time(10, 20, 30).substr(0, 4), 6, "01004", Time(10, 20, 30).substr(4)},
+      {"TIME", "'-10:20:30'", SQL_C_BINARY, 9, Time(10, 20, 30), 6, "01S07"},
+      {"TIME(3)", "'10:20:30.125'", SQL_C_BINARY, 9, Time(10, 20, 30), 6, "01S07"},
 
       {"DATETIME(6)", "'2024-03-07 10:20:30.000005'", SQL_C_TYPE_TIMESTAMP, 16, Moment(2024, 3, 7, 10, 20, 30, 5000),
        16},
@@ -207,11 +210,11 @@ TEST_F(Values, TextsAndBytes) {
       {"BINARY(4)", "x'41'", SQL_C_BINARY, 9, "A\0\0\0"s, 4},
       {"BINARY(4)", "x'41'", SQL_C_CHAR, 9, "A", 1},
       {"BLOB", "x'4100FF'", SQL_C_BINARY, 2, "A\0"s, 3, "01004", "\xFF"},
+      {"BLOB", "''", SQL_C_BIT, 1, "\0"s, 1},
+      {"BLOB", "NULL", SQL_C_BINARY, 2, "\0"s, SQL_NULL_DATA},
       {"POINT", "POINT(1, 1)", SQL_C_BINARY, 25, "\0\0\0\0\1\1\0\0\0\0\0\0\0\0\0\xF0?\0\0\0\0\0\0\xF0?"s, 25},
   });
 }
-      {"BLOB", "''", SQL_C_BIT, 1, "\0"s, 1},
-      {"BLOB", "NULL", SQL_C_BINARY, 2, "\0"s, SQL_NULL_DATA},
 
 // Programs ask so before they make a buffer.
 TEST_F(Values, TellTheirLengthToAnEmptyBuffer) {

@@ -171,6 +171,14 @@ struct TColumnReaders {
       return [](TConvertInfo& info) { return PutRaw(Dest, info, ReadSource<dtBytes>(info), csStringTruncated); };
     return nullptr;
   }
+
+  // The structure of ODBC, from the server's text.
+  static TConvertStatus TimeBytes(TConvertInfo& info) {
+    const std::string_view text = ReadSource<dtAStr>(info);
+    const TSQLTimeStamp time = ReadTimeWithFraction(text);
+    const TConvertStatus status = PutRaw(dtBytes, info, ValueBytes(time.Time()));
+    return status == csSuccess && (time.Fractions || text.starts_with('-')) ? csDataTruncated : status;
+  }
 };
 
 TColumnReader::TColumnReader(const TMySQLFieldDesc& field, SQLSMALLINT cType, SQLSMALLINT precision,
@@ -184,6 +192,10 @@ TColumnReader::TColumnReader(const TMySQLFieldDesc& field, SQLSMALLINT cType, SQ
   if (fixed_) return;
 
   const TDataType dest = ConvertCTypeToInternalType(cType_).value_or(dtUnknown);
+  if (dest == dtBytes && field.DataType == dtODBCTime) {
+    convert_ = &TColumnReaders::TimeBytes;
+    return;
+  }
   source_ = TColumnSource(field, dest, formats);
   if (dest == dtAStr) convert_ = TColumnReaders::FindTextConverter<dtAStr>(field, formats);
   if (dest == dtWStr) convert_ = TColumnReaders::FindTextConverter<dtWStr>(field, formats);

@@ -8,8 +8,10 @@
 
 #include "Base/Bytes.h"
 #include "Base/Text.h"
+#include "Convert/Dates.h"
 #include "Convert/Numbers.h"
 #include "Data/Bcd.h"
+#include "Data/DateTimeText.h"
 #include "Data/LongDecimal.h"
 #include "Values/ODBC_ColumnReader.h"
 #include "Values/ODBC_Converters.h"
@@ -173,13 +175,17 @@ TSQLState TParameterReader::Read(const void* data, size_t size, TParamValue& val
   if (from_ == dtWStr && size % sizeof(char16_t) != 0) return ssHY090;
   if (to_ == dtODBCTime && (from_ == dtAStr || from_ == dtWStr)) {
     value = ValueOf(from_, data, size);
-    if (IsServerTime(std::get<TTextValue>(value).Text)) return ssSuccess;
+    const std::string_view text = std::get<TTextValue>(value).Text;
+    if (IsServerTime(text)) return ssSuccess;
+    TSQLTimeStamp moment;
+    if (ConvertDate(text, moment, *formats_) == csSuccess) return ReadTime(moment, value);
   }
   if (IsInterval(to_) && IsTextDataType(from_)) {
     const auto fields = LiteralToFields(std::get<TTextValue>(ValueOf(from_, data, size)).Text, to_);
     value = TTextValue{scratch_ = fields.value_or("")};
     return fields ? ssSuccess : ss22018;
   }
+  if (to_ == dtODBCTime && from_ == dtSQLTimeStamp) return ReadTime(Load<TSQLTimeStamp>(data), value);
   if (to_ == dtFMTBCD && (from_ == dtAStr || from_ == dtWStr) && size > TBcd::kMaxDigits) {
     if (const auto state = ReadLongDecimal(std::get<TTextValue>(ValueOf(from_, data, size)).Text, value))
       return *state;
@@ -204,6 +210,19 @@ std::optional<TSQLState> TParameterReader::ReadLongDecimal(std::string_view text
   const bool isCut = number->CutFraction(kMostDigits - number->WholeDigits());
   value = TDecimalValue{scratch_ = number->Text()};
   return StateOf(isCut ? csFractionTruncated : csSuccess);
+}
+
+// The structure of a time has no fraction, so one that has goes as a text.
+TSQLState TParameterReader::ReadTime(const TSQLTimeStamp& moment, TParamValue& value) {
+  constexpr uint32_t kMicrosecond = 1000;
+  TODBCTime time;
+  const TSQLState state = StateOf(ConvertDate(moment, time));
+  value = time;
+  if (moment.Fractions >= kMicrosecond) {
+    char text[kDateTimeText];
+    value = TTextValue{scratch_.assign(text, WriteFraction(WriteTime(text, time), moment.Fractions, 6))};
+  }
+  return moment.Fractions < 1'000'000'000 ? std::max(state, TRangeCheck()(time)) : ss22008;
 }
 
 TSQLState TParameterReader::Convert(const void* data, size_t size, TParamValue& value) {

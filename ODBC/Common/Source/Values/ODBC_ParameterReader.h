@@ -39,6 +39,7 @@ class TParameterReader {
 
  private:
   std::optional<TSQLState> ReadLongDecimal(std::string_view text, rynx::TParamValue& value);
+  TSQLState ReadTime(const rynx::TSQLTimeStamp& moment, rynx::TParamValue& value);
   TSQLState Convert(const void* data, size_t size, rynx::TParamValue& value);
   rynx::TParamValue ValueOf(rynx::TDataType type, const void* data, size_t size);
   std::string_view Narrow(std::u16string_view text);
