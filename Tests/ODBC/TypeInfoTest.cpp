@@ -19,13 +19,15 @@ TEST(TypeInfo, ListsTheTypesOfTheServer) {
     int version;
     size_t rows;
     std::string_view first;
+    int firstType;
   } cases[] = {
-      {SQL_ALL_TYPES, SQL_OV_ODBC3, 54, "bit"},
-      {SQL_INTEGER, SQL_OV_ODBC3, 12, "mediumint"},
-      {SQL_TYPE_TIMESTAMP, SQL_OV_ODBC3, 2, "datetime"},
-      {SQL_TIMESTAMP, SQL_OV_ODBC2, 2, "datetime"},
-      {SQL_TIMESTAMP, SQL_OV_ODBC3, 0, ""},
-      {SQL_WVARCHAR, SQL_OV_ODBC3, 0, ""},
+      {SQL_ALL_TYPES, SQL_OV_ODBC3, 54, "bit", SQL_BIT},
+      {SQL_INTEGER, SQL_OV_ODBC3, 12, "mediumint", SQL_INTEGER},
+      {SQL_TYPE_TIMESTAMP, SQL_OV_ODBC3, 2, "datetime", SQL_TYPE_TIMESTAMP},
+      {SQL_TYPE_TIMESTAMP, SQL_OV_ODBC2, 2, "datetime", SQL_TIMESTAMP},
+      {SQL_TIMESTAMP, SQL_OV_ODBC2, 2, "datetime", SQL_TIMESTAMP},
+      {SQL_TIMESTAMP, SQL_OV_ODBC3, 2, "datetime", SQL_TYPE_TIMESTAMP},
+      {SQL_WVARCHAR, SQL_OV_ODBC3, 0, "", 0},
   };
   for (const auto& c : cases) {
     const auto rows = TypeInfoRows(c.type, c.version);
@@ -33,7 +35,7 @@ TEST(TypeInfo, ListsTheTypesOfTheServer) {
     for (const auto& row : rows) EXPECT_EQ(row.size(), LayoutOf(mkTypeInfo).size());
     if (rows.empty()) continue;
     EXPECT_EQ(rows[0][0], c.first);
-    EXPECT_EQ(rows[0][1], std::to_string(c.type == SQL_ALL_TYPES ? SQL_BIT : c.type));
+    EXPECT_EQ(rows[0][1], std::to_string(c.firstType));
   }
 
   // By this size applications decide how many digits of a second's fraction they send.

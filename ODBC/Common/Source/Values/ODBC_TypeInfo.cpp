@@ -203,10 +203,11 @@ const TODBCTypeInfo& FindTypeInfo(SQLSMALLINT conciseType, TSubDataType subType,
 }
 
 TCatalogRows TypeInfoRows(SQLSMALLINT dataType, int odbcVersion) {
+  // Programs ask for the types of either version.
+  const SQLSMALLINT type = GetConciseTypeByVer(dataType, SQL_OV_ODBC3);
   TCatalogRows rows;
   for (const TODBCTypeInfo& info : std::span(kTypeInfos).subspan(1))
-    if (dataType == SQL_ALL_TYPES || dataType == GetConciseTypeByVer(info.ConciseType, odbcVersion))
-      rows.push_back(RowOf(info, odbcVersion));
+    if (dataType == SQL_ALL_TYPES || type == info.ConciseType) rows.push_back(RowOf(info, odbcVersion));
   return rows;
 }
 
