@@ -147,6 +147,10 @@ TEST_F(Describe, RefusesWhatIsNotThere) {
   EXPECT_EQ(describe(0), ssSuccess);
   EXPECT_EQ(Number(0, SQL_DESC_CONCISE_TYPE), SQL_BINARY);
   EXPECT_EQ(Number(0, SQL_DESC_OCTET_LENGTH), 8);
+  constexpr SQLSMALLINT kNoType = 1234;
+  SQLFetch(Statement.Handle());
+  SQLGetData(Statement.Handle(), 1, kNoType, &Statement, 0, nullptr);
+  EXPECT_EQ(StateOf(Statement), ssHY003);
 
   SQLCloseCursor(Statement.Handle());
   Run("DO 1");

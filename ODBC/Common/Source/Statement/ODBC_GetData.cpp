@@ -19,6 +19,7 @@ SQLRETURN TODBCRowset::GetData(std::span<const rynx::TWireValue> values, SQLUSMA
   if (getDataReaders_.empty()) getDataReaders_.resize(statement_.Fields().size());
   auto& [readType, reader] = getDataReaders_[number - 1u];
   if (readType != type) {
+    if (!IsCType(type.CType)) throw EODBCError(ssHY003);
     const rynx::TMySQLFieldDesc& field = statement_.Fields()[number - 1u];
     reader = TColumnReader(field, WithSignOf(VisibleType(field), type.CType), type.Precision, type.Scale,
                            statement_.Connection().Formats());
