@@ -234,7 +234,8 @@ TConvertStatus TColumnReader::ReadPiece(const TWireValue& value, void* buffer, S
 }
 
 void TColumnReader::Terminate(void* buffer, SQLLEN capacity) const {
-  if (capacity >= TerminatorSize()) std::memset(buffer, 0, TerminatorSize());
+  const SQLLEN size = cType_ == SQL_C_BINARY ? 1 : TerminatorSize();
+  if (capacity >= size) std::memset(buffer, 0, size);
 }
 
 TConvertStatus TColumnReader::ReadVariable(const TWireValue& value, void* buffer, SQLLEN capacity, SQLLEN& length) {

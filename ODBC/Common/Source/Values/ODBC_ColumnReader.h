@@ -61,7 +61,7 @@ class TColumnReader {
   SQLLEN TerminatorSize() const {
     return cType_ == SQL_C_CHAR ? 1 : cType_ == SQL_C_WCHAR ? SQLLEN{sizeof(char16_t)} : 0;
   }
-  // Makes a buffer for text an empty one: what applications find there for NULL.
+  // Puts a zero into a buffer for text or bytes: what applications find there for NULL.
   void Terminate(void* buffer, SQLLEN capacity) const;
 
   SQLLEN FixedSize() const { return fixedSize_; }  // 0 for text and bytes
