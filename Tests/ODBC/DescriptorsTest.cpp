@@ -33,6 +33,7 @@ TEST_F(Descriptors, TypesBringTheirFields) {
       {SQL_DESC_CONCISE_TYPE, SQL_C_TYPE_DATE, SQL_DATETIME, SQL_C_TYPE_DATE, 1, 0, 6},
       {SQL_DESC_DATETIME_INTERVAL_CODE, SQL_CODE_TIME, SQL_DATETIME, SQL_C_TYPE_TIME, 2, 6, 6},
       {SQL_DESC_CONCISE_TYPE, SQL_C_INTERVAL_SECOND, SQL_INTERVAL, SQL_C_INTERVAL_SECOND, 6, 6, 28},
+      {SQL_DESC_TYPE, SQL_C_TIMESTAMP, SQL_C_TIMESTAMP, SQL_C_TIMESTAMP, 0, 6, 16},
       {SQL_DESC_TYPE, SQL_C_NUMERIC, SQL_C_NUMERIC, SQL_C_NUMERIC, 0, 38, 19},
       {SQL_DESC_PRECISION, 10, SQL_C_NUMERIC, SQL_C_NUMERIC, 0, 10, 19},
       {SQL_DESC_TYPE, SQL_C_CHAR, SQL_C_CHAR, SQL_C_CHAR, 0, 0, 2},
@@ -97,6 +98,10 @@ TEST_F(Descriptors, ABufferOfAnotherTypeIsBoundAnew) {
   EXPECT_EQ(rows.Record(1)->DataPtr, value) << "nothing changed";
   Set(rows, 1, SQL_DESC_OCTET_LENGTH, Number(10));
   EXPECT_EQ(rows.Record(1)->DataPtr, nullptr);
+
+  SQLBindCol(Statement.Handle(), 1, SQL_C_SLONG, value, 0, nullptr);
+  Set(rows, 1, SQL_DESC_OCTET_LENGTH, Number(4));
+  EXPECT_EQ(rows.Record(1)->DataPtr, value) << "its type has that size";
 }
 
 TEST_F(Descriptors, RefuseWhatContradictsItself) {

@@ -142,6 +142,11 @@ SQLLEN TAppDesc::OctetLength() const {
   return size ? size : TODBCDescriptor::OctetLength();
 }
 
+void TAppDesc::SetOctetLength(SQLLEN octetLength) {
+  const SQLLEN size = GetDefBufferSize(ConciseType());
+  TODBCDescriptor::SetOctetLength(size ? size : octetLength);
+}
+
 TDataType TIPDesc::InternalType() const {
   return ConvertConciseTypeToInternalType(ConciseType()).value_or(dtUnknown);
 }
@@ -238,12 +243,12 @@ TIRDesc Describe(const TMySQLFieldDesc& field, const TODBCConnection& connection
   answer.OctetLength = GetOctetLength(conciseType, length);
   answer.ColumnSize = GetColumnSize(conciseType, length, field.Scale);
   answer.DisplaySize = GetDisplaySize(conciseType, length, field.Scale, isUnsigned);
+  if (HasSeconds(conciseType)) answer.DisplaySize += static_cast<SQLLEN>(connection.Formats().HalfOfDaySize());
   answer.Precision = IsNumber(conciseType) ? answer.ColumnSize : 0;
   answer.Scale = GetDecimalDigits(conciseType, field.Scale).value_or(0);
   answer.NumPrecRadix = GetNumPrecRadix(conciseType);
   answer.Unsigned = isUnsigned || !IsNumber(conciseType);
   answer.AutoUniqueValue = field.IsAutoIncrement;
-  if (HasSeconds(conciseType)) answer.DisplaySize += static_cast<SQLLEN>(connection.Formats().HalfOfDaySize());
   answer.Searchable = info.Searchable();
   answer.Updatable = field.ReadOnly ? SQL_ATTR_READONLY : SQL_ATTR_WRITE;
   answer.Nullable = field.Nullable ? SQL_NULLABLE : SQL_NO_NULLS;

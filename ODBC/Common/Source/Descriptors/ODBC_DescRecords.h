@@ -66,6 +66,7 @@ struct TAppDesc : TODBCDescriptor {
   rynx::TDataType InternalType() const;
   // Bytes of one value's buffer: the size of its type where that is fixed, else what the application gave.
   SQLLEN OctetLength() const;
+  void SetOctetLength(SQLLEN octetLength);
 
   static bool IsValidType(SQLSMALLINT conciseType) { return IsCType(conciseType); }
   bool IsConsistent() const { return TODBCDescriptor::IsConsistent() && IsValidType(ConciseType()); }

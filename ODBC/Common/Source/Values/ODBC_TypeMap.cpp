@@ -198,7 +198,8 @@ TVerboseType ConvertConciseTypeToSqlType(SQLSMALLINT conciseType) {
 }
 
 bool IsVerboseType(SQLSMALLINT type) {
-  return type == SQL_DATETIME || type == SQL_INTERVAL || ConvertConciseTypeToSqlType(type).Type == type;
+  return type == SQL_DATETIME || type == SQL_INTERVAL || type == SQL_TIMESTAMP ||
+         ConvertConciseTypeToSqlType(type).Type == type;
 }
 
 bool HasSeconds(SQLSMALLINT conciseType) {

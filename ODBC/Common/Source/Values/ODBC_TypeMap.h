@@ -34,7 +34,7 @@ struct TVerboseType {
 };
 TVerboseType ConvertConciseTypeToSqlType(SQLSMALLINT conciseType);
 
-// SQL_DATETIME, SQL_INTERVAL, and the types without subcodes.
+// SQL_DATETIME, SQL_INTERVAL, and the types without subcodes. SQL_TIMESTAMP counts as one of these.
 bool IsVerboseType(SQLSMALLINT type);
 
 constexpr bool IsIntervalType(SQLSMALLINT conciseType) {
