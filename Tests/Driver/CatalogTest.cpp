@@ -98,8 +98,8 @@ void ExpectKeys(const TCatalog& catalog) {
 
 void ExpectPrivileges(const TCatalog& catalog) {
   EXPECT_EQ(Show(catalog.TablePrivileges(nullptr, "ord%"), {3, 4, 5, 6, 7}),
-            "orders|root|test|DELETE|NO orders|root|clerk|INSERT|YES orders|root|test|INSERT|NO "
-            "orders|root|test|REFERENCES|NO orders|root|clerk|SELECT|YES orders|root|test|SELECT|NO "
+            "orders|root|test|DELETE|NO orders|test@127.0.0.1|clerk|INSERT|YES orders|root|test|INSERT|NO "
+            "orders|root|test|REFERENCES|NO orders|test@127.0.0.1|clerk|SELECT|YES orders|root|test|SELECT|NO "
             "orders|root|test|UPDATE|NO");
   EXPECT_EQ(Show(catalog.ColumnPrivileges(nullptr, "customer", "no"), {4, 6, 7}),
             "no|test|DELETE no|test|INSERT no|test|REFERENCES no|clerk|SELECT no|test|SELECT no|test|UPDATE");

@@ -2,6 +2,7 @@
 //
 // The server lists what was granted for a table or a column, not what a user may do with it by grants for a database
 // or for everything. So a table or column without a grant to the current user is taken to allow that user all.
+#include <map>
 #include <set>
 
 #include "Catalog/ODBC_MetaData.h"
@@ -14,6 +15,19 @@ namespace {
 std::string UserOf(const std::string& account) {
   const std::string name = account.substr(0, account.rfind('@'));
   return name.starts_with('\'') ? rynx::UnquoteName(name) : name;
+}
+
+// Who has granted, by table and account. Only the grant tables say so, which most users may not read.
+using TGrantors = std::map<std::pair<std::string, std::string>, std::string>;
+TGrantors FindGrantors(TODBCCatalogQuery& query, const std::string& database) {
+  constexpr int32_t kNotReadable[] = {1142, 1146};  // denied, or no such table
+  TGrantors grantors;
+  for (const rynx::TCatalogRow& row :
+       query.Ask("SELECT Table_name, CONCAT('''', User, '''@''', Host, ''''), Grantor FROM mysql.tables_priv" +
+                     query.Where({{"Db", database}}),
+                 kNotReadable))
+    if (!row.Text(2).empty()) grantors[{row.Text(0), row.Text(1)}] = row.Text(2);
+  return grantors;
 }
 
 }  // namespace
@@ -44,13 +58,15 @@ TCatalogRows TODBCMetaData::GetPrivileges(const TNames& names, const TFilter& ta
   const std::string where =
       query_.Where({{"TABLE_SCHEMA", CatalogOrDatabase(names)}, table, {"COLUMN_NAME", names.Column, coLike}});
 
-  // The server does not say who has granted.
   TCatalogRows rows = query_.Ask(select + "'root', GRANTEE, PRIVILEGE_TYPE, IS_GRANTABLE FROM INFORMATION_SCHEMA." +
                                  (ofColumns ? "COLUMN_PRIVILEGES" : "TABLE_PRIVILEGES") + where);
-  std::set<TCatalogRow> granted;  // what, by whom, to whom
+  const TGrantors grantors = rows.empty() ? TGrantors() : FindGrantors(query_, CatalogOrDatabase(names));
+  std::set<TCatalogRow> granted;  // what, and to whom
   for (TCatalogRow& row : rows) {
+    const auto grantor = grantors.find({row.Text(2), row.Text(nameCount + 1)});
     row.at(nameCount + 1) = UserOf(row.Text(nameCount + 1));
     granted.emplace(row.begin(), row.begin() + nameCount + 2);
+    if (grantor != grantors.end()) row.at(nameCount) = grantor->second;
   }
 
   for (TCatalogRow& object : query_.Ask(select + "'root', CURRENT_USER() FROM INFORMATION_SCHEMA." +
