@@ -1,4 +1,5 @@
 // SQLPrimaryKeys, SQLForeignKeys and SQLStatistics.
+#include <algorithm>
 #include <array>
 #include <map>
 
@@ -106,10 +107,16 @@ TCatalogRows TODBCMetaData::GetForeignKeys(const TNames& primary, const TNames& 
       (foreign.Name.empty() ? " ORDER BY 5, 7, CAST(TABLE_NAME AS BINARY), 9, 12"
                             : " ORDER BY 1, 3, CAST(REFERENCED_TABLE_NAME AS BINARY), 9, 12"));
   if (keys.empty()) return keys;
+  std::string rules = where("UNIQUE_CONSTRAINT_SCHEMA", "CONSTRAINT_SCHEMA");
+  // Where no database is named, the server opens the tables of all.
+  const std::string database = keys.front().Text(fkCatalog);
+  const auto isThere = [&](const TCatalogRow& key) { return key.Text(fkCatalog) == database; };
+  if (foreign.Name.empty() && std::ranges::all_of(keys, isThere))
+    query_.AddWhere(rules, {"CONSTRAINT_SCHEMA", database});
   // Servers before 5.1 do not have this table.
   AddRules(keys, query_.Ask("SELECT CONSTRAINT_SCHEMA, TABLE_NAME, CONSTRAINT_NAME, UPDATE_RULE, DELETE_RULE, "
                             "UNIQUE_CONSTRAINT_NAME FROM INFORMATION_SCHEMA.REFERENTIAL_CONSTRAINTS" +
-                                where("UNIQUE_CONSTRAINT_SCHEMA", "CONSTRAINT_SCHEMA"),
+                                rules,
                             kNoSuchObject));
   return keys;
 }
