@@ -141,7 +141,7 @@ TEST(ColumnTypes, FollowRulesForNamesBeforeOwnRulesForTypes) {
   EXPECT_EQ(Describe(decimal, context).DataType, dtFMTBCD);
 }
 
-TEST(ColumnTypes, OldServersShowLongerTextsThanTheyAnnounce) {
+TEST(ColumnTypes, ServersShowLongerTextsThanTheyAnnounce) {
   const struct {
     TMySQLVersion Server;
     const char* Name;
@@ -157,7 +157,9 @@ TEST(ColumnTypes, OldServersShowLongerTextsThanTheyAnnounce) {
                 {{4, 1, 22}, "Slave_IO_State", 80},
                 {{4, 1, 22}, "Slave_IO_Running", 30},
                 {{4, 1, 22}, "Type", 65534},
-                {{8, 0, 96}, "State", 10},
+                {{8, 0, 96}, "State", 30},
+                {{8, 0, 96}, "Privilege", 40},
+                {{8, 0, 96}, "Status", 10},
                 {{8, 0, 96}, "Host", 10}};
   const TMyMapRules none;
   for (const auto& c : kCases) {

@@ -109,7 +109,6 @@ uint32_t LengthInShow(const TMySQLFieldDesc& field, uint32_t bytes) {
   constexpr uint32_t kShort = 80;
   constexpr uint32_t kErrorText = 2048;
   if (field.DBType != dbVarchar || field.Length >= kShort) return field.Length;
-  if (field.Length <= 10 && kelvorn::EqualsNoCase(field.Name, "status")) return kLongestVarchar;
   for (const char* error : {"last_error", "last_io_error", "last_sql_error"})
     if (kelvorn::EqualsNoCase(field.Name, error)) return kErrorText;
   return bytes;
@@ -171,9 +170,10 @@ void WidenTypeColumn(TMySQLFieldDescs& fields, const TTypeOptions& options) {
   if (!options.LongStrings) fields[1].DataType = dtMemo;
 }
 
-// Servers 4.0 and 5.x announce more of the texts of SHOW too short.
-void WidenForOldServer(TMySQLFieldDescs& fields, const TMySQLVersion& server) {
+// Some are known by their names, more of them from servers 4.0 and 5.x.
+void WidenByName(TMySQLFieldDescs& fields, const TMySQLVersion& server) {
   const bool is5 = server.Major == 5, isOld = server.Major <= 5;
+  const bool isEngineStatus = !fields.empty() && fields[0].Name == "Type";
   const struct {
     const char* Name;
     bool Holds;
@@ -182,15 +182,18 @@ void WidenForOldServer(TMySQLFieldDescs& fields, const TMySQLVersion& server) {
                  {"create procedure", is5, kLongestVarchar},
                  {"create function", is5, kLongestVarchar},
                  {"type", server.Major <= 4, kLongestVarchar - 1},
-                 {"privilege", isOld, 40},
-                 {"context", isOld, 40},
-                 {"slave_io_state", isOld, 80},
+                 {"status", isEngineStatus, kLongestVarchar},
+                 {"privilege", true, 40},
+                 {"context", true, 40},
+                 {"slave_io_state", true, 80},
+                 {"replica_io_state", true, 80},
                  {"user", is5 && server.Release > 51, 16},
                  {"host", is5 && server.Release > 51, 60}};
   const bool isEngines = is5 && server.Minor == 0 && !fields.empty() && fields[0].Name == "Engine";
   for (TMySQLFieldDesc& field : fields) {
-    for (const char* name : {"state", "command", "slave_io_running", "slave_sql_running"})
-      if (isOld && kelvorn::EqualsNoCase(field.Name, name)) field.Length *= 3;
+    for (const auto& [name, holds] :
+         {std::pair("state", true), {"command", true}, {"slave_io_running", isOld}, {"slave_sql_running", isOld}})
+      if (holds && kelvorn::EqualsNoCase(field.Name, name)) field.Length *= 3;
     for (const auto& row : lengths)
       if (row.Holds && kelvorn::EqualsNoCase(field.Name, row.Name)) field.Length = std::max(field.Length, row.Length);
     if (isEngines) field.Length = 3 * field.Length + 1;
@@ -235,7 +238,7 @@ TMySQLFieldDescs DescribeFields(const TMySqlFieldInfos& infos, const TFieldConte
   }
   if (context.IsShowStatement) {
     WidenTypeColumn(fields, context.Types);
-    WidenForOldServer(fields, context.Server);
+    WidenByName(fields, context.Server);
   }
 
   std::vector<TFieldDesc*> pointers;
