@@ -54,6 +54,7 @@ TEST_F(RecordValues, ComeInTheTypesOfTheirFields) {
       {"DOUBLE", "1.5e-3", dtFloat, "0.0015"},
       {"CHAR(5) CHARSET utf8mb4", "'äb'", dtAStr, "äb   "},
       {"VARCHAR(5)", "''", dtAStr, ""},
+      {"ENUM('a', 'long')", "'a'", dtAStr, "a"},
       {"VARBINARY(5)", "'ab'", dtAStr, "ab"},
       {"BLOB", "''", dtBlob, ""},
       {"DATETIME", "0", dtSQLTimeStamp, "0000-00-00 00:00:00"},

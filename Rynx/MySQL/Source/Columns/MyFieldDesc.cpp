@@ -92,7 +92,7 @@ void DetectFieldType(TMySQLFieldDesc& field, const TMySqlFieldInfo& info, const 
   field.DataType = converter ? converter->InternalDataType : UsualType(field, info, context);
   field.SubDataType = SubTypeOf(field);
   field.Scale = ScaleOf(info, field.DBType);
-  field.Fixed = field.DBType == dbChar || field.DBType == dbBinary || field.DBType == dbEnum || field.DBType == dbSet;
+  field.Fixed = field.DBType == dbChar || field.DBType == dbBinary;
   if (!converter && context.Types.FieldsAsString) field.Fixed = false;
   // MySQL's own collations tell a text from the same one with blanks behind it: a value that we filled up would not
   // find its row.
