@@ -67,11 +67,13 @@ TEST(ColumnTypes, FollowTheServersDescription) {
   const TMyMapRules none;
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);
-    const TMySQLFieldDesc field = Describe(c.Column, {none});
+    const TMySQLFieldDesc field = Describe(c.Column, {.Rules = none, .Server = {5, 6, 0}});
     EXPECT_EQ(field.DBType, c.DBType);
     EXPECT_EQ(field.DataType, c.DataType);
     EXPECT_EQ(field.Length, c.Length);
     EXPECT_EQ(field.Scale, c.Scale);
+    const bool isMoment = c.DBType == dbDatetime;
+    EXPECT_EQ(Describe(c.Column, {.Rules = none, .Server = {5, 5, 60}}).Scale, isMoment ? 0 : c.Scale);
     EXPECT_EQ(Describe(c.Column, {none, true}).DataType, c.UnicodeDataType);
   }
   EXPECT_THROW(Describe({TMySqlFieldType(241), 0}, {none}), kelvorn::Exception);

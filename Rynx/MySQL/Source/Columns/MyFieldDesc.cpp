@@ -21,7 +21,7 @@ uint32_t LengthOf(const TMySqlFieldInfo& info, const TFieldContext& context) {
   return info.Length > sign + point ? info.Length - sign - point : 0;
 }
 
-uint16_t ScaleOf(const TMySqlFieldInfo& info, TDBType type) {
+uint16_t ScaleOf(const TMySqlFieldInfo& info, TDBType type, const TMySQLVersion& server) {
   constexpr uint8_t kMostFractionDigits = 6;
   switch (type) {
     case dbDecimal:
@@ -29,7 +29,7 @@ uint16_t ScaleOf(const TMySqlFieldInfo& info, TDBType type) {
     case dbTime:
     case dbDatetime:
     case dbTimestamp:
-      return std::min(info.Scale, kMostFractionDigits);
+      return server.HasFractions() ? std::min(info.Scale, kMostFractionDigits) : 0;
     default:
       return 0;
   }
@@ -91,7 +91,7 @@ void DetectFieldType(TMySQLFieldDesc& field, const TMySqlFieldInfo& info, const 
   const TFetchConverter* const converter = context.GetMapFetchConverter(field);
   field.DataType = converter ? converter->InternalDataType : UsualType(field, info, context);
   field.SubDataType = SubTypeOf(field);
-  field.Scale = ScaleOf(info, field.DBType);
+  field.Scale = ScaleOf(info, field.DBType, context.Server);
   field.Fixed = field.DBType == dbChar || field.DBType == dbBinary;
   if (!converter && context.Types.FieldsAsString) field.Fixed = false;
   // MySQL's own collations tell a text from the same one with blanks behind it: a value that we filled up would not

@@ -140,7 +140,7 @@ class TMySQLConnection {
   bool IsEmbedded() const { return link_->Api->IsEmbedded(); }
   // Older ones know no character sets, prepare nothing, and take one statement in a text.
   bool IsServer41() const { return link_->IsServer41(); }
-  bool IsFractionSupported() const { return Version().IsAtLeast(5, Version().IsMariaDB ? 3 : 6, 0); }
+  bool IsFractionSupported() const { return Version().HasFractions(); }
   uint32_t GetThreadId() const { return link_->Api->ThreadId(); }
   // What was prepared under another number is gone.
   uint32_t SessionNumber() const { return link_->Number; }

@@ -151,7 +151,8 @@ struct TMySQLVersion {
   bool IsAtLeast(int major, int minor, int release) const {
     return std::tie(Major, Minor, Release) >= std::tie(major, minor, release);
   }
-  bool IsMySQL8() const { return !IsMariaDB && Major >= 8; }  // or later
+  bool HasFractions() const { return IsAtLeast(5, IsMariaDB ? 3 : 6, 0); }  // of seconds
+  bool IsMySQL8() const { return !IsMariaDB && Major >= 8; }                // or later
 };
 // Parts that a version text does not have are 0.
 TMySQLVersion ParseMySQLVersion(std::string_view text);
