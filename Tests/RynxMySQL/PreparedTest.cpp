@@ -135,6 +135,19 @@ TEST_P(Prepared, WalksTheResultsOfACall) {
   connection.Query("DROP PROCEDURE prepared_call", 0);
 }
 
+TEST_P(Prepared, GivesACallTheSameValueEveryTime) {
+  TMySQLAPI& connection = Connect();
+  connection.Query("CREATE OR REPLACE PROCEDURE prepared_call(INOUT a INT) SET @given = a, a = 5", 0);
+  const auto call = connection.Prepare("CALL prepared_call(?)", 0);
+  TMySqlParams params;
+  params.AddText("1234567");
+  for (int round = 0; round < 2; ++round) {
+    call->Execute(params, 0)->Close();
+    EXPECT_EQ(RowsOf(connection, "SELECT @given"), "1234567");
+  }
+  connection.Query("DROP PROCEDURE prepared_call", 0);
+}
+
 TEST_P(Prepared, TakesAValueInPieces) {
   TMySQLAPI& connection = Connect();
   const auto select = connection.Prepare("SELECT ?, ?, ?", 0);

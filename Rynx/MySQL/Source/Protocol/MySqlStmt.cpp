@@ -4,11 +4,20 @@
 
 #include "Protocol/MySqlParams.h"
 #include "Protocol/MySqlResultSet.h"
+#include "SQL/Lexer.h"
 
 namespace rynx {
+namespace {
+
+bool IsCall(std::string_view sql) {
+  TSQLParser parser(sql);
+  return parser.GetNext() && parser.Token().Is("CALL");
+}
+
+}  // namespace
 
 TMySqlStmt::TMySqlStmt(std::shared_ptr<TMySqlSession> session, std::string_view sql, TMySqlPatience patience)
-    : session_(std::move(session)) {
+    : session_(std::move(session)), keepsTypes_(!IsCall(sql)) {
   session_->Exchange(scPrepare, sql, patience, [this](TMySqlNet& net) { ReadPrepared(net); });
 }
 
@@ -74,7 +83,7 @@ std::unique_ptr<TMySqlAnswer> TMySqlStmt::Execute(const TMySqlParams& params, TM
     if (typesChanged) head += types = params.Types();
   }
   auto answer = TMySqlResultSet::Open(session_, scExecute, params.Values(), patience, head);
-  sentTypes_ = std::move(types);
+  if (keepsTypes_) sentTypes_ = std::move(types);
   hasStalePieces_ = false;
   return answer;
 }

@@ -24,6 +24,7 @@ class TMySqlStmt final : public TMySqlPrepared {
   std::shared_ptr<TMySqlSession> session_;
   // One number, in a list: handing it to the session at the end takes no memory, so it cannot fail.
   std::list<uint32_t> id_ = {0};
+  bool keepsTypes_;              // to MariaDB, what a routine gives back changes the types of its markers
   std::string sentTypes_;        // which the server is sure to know
   std::set<size_t> longData_;    // the parameters that have got pieces for the next execution
   bool hasStalePieces_ = false;  // perhaps: those of an execution that failed
