@@ -148,6 +148,17 @@ TEST_P(Prepared, GivesACallTheSameValueEveryTime) {
   connection.Query("DROP PROCEDURE prepared_call", 0);
 }
 
+TEST_P(Prepared, GoesOnWhenItsColumnsHaveChanged) {
+  TMySQLAPI& connection = Connect();
+  connection.Query("CREATE TEMPORARY TABLE t SELECT 1 a", 0);
+  const auto select = connection.Prepare("SELECT * FROM t", 0);
+  EXPECT_EQ(Rows(*select->Execute({}, 0)), "1");
+  connection.Query("ALTER TABLE t ADD b INT DEFAULT 2", 0);
+  // The libraries notice it too late to return the rows.
+  EXPECT_EQ(ErrorOf([&] { select->Execute({}, 0); }), GetParam() == beDirect ? 0 : 2057);
+  EXPECT_EQ(Rows(*select->Execute({}, 0)), "1|2");
+}
+
 TEST_P(Prepared, TakesAValueInPieces) {
   TMySQLAPI& connection = Connect();
   const auto select = connection.Prepare("SELECT ?, ?, ?", 0);

@@ -30,7 +30,8 @@ MYSQL* NewHandle(const TMySqlLibrary& library) {
 }  // namespace
 
 bool IsLibraryError(const EMySqlException& error) {
-  return !error.IsServerError() || !error.Message().starts_with('#');
+  const bool isServers = error.IsServerError() && error.Message().starts_with('#');
+  return !isServers && error.ErrorCode() != kColumnsHaveChanged;
 }
 
 void CheckRoute(const TMySqlLibrary& library, const TMySqlOptions& options) {

@@ -37,6 +37,9 @@ class TLibraryConnection {
   void Query(std::string_view sql);
 };
 
+// The library's error where a prepared statement now has more or fewer columns than it knows.
+constexpr int32_t kColumnsHaveChanged = 2057;
+
 // Whether it is a failure in the library itself, after which its connection cannot be trusted.
 bool IsLibraryError(const EMySqlException& error);
 

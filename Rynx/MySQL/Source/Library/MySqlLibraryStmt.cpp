@@ -56,7 +56,7 @@ TLibraryStmt::~TLibraryStmt() {
 void TLibraryStmt::Prepare(std::string_view sql) {
   Check(library_.mysql_stmt_prepare(handle_, sql.data(), sql.size()));
   params_.resize(library_.mysql_stmt_param_count(handle_));
-  if (library_.IsEmbedded()) sql_ = sql;
+  sql_ = sql;
   mustPrepareAgain_ = false;
 }
 
@@ -86,7 +86,13 @@ void TLibraryStmt::Execute(TPacketReader request) {
       binds.push_back(nulls[i / 8] >> i % 8 & 1 ? BindTo(mtNull, nullptr, 0) : BindOf(params_[i], request));
     Check(library_.mysql_stmt_bind_param(handle_, binds.data()));
   }
-  Check(library_.mysql_stmt_execute(handle_));
+  try {
+    Check(library_.mysql_stmt_execute(handle_));
+  } catch (const EMySqlException& error) {
+    mustPrepareAgain_ = error.ErrorCode() == kColumnsHaveChanged;
+    if (mustPrepareAgain_) library_.mysql_stmt_free_result(handle_);  // or its rows would hinder the next command
+    throw;
+  }
   DropLongData();
 }
 
