@@ -173,7 +173,8 @@ TEST_F(MyCommand, RefusesNamesThatTheSessionMayReadOtherwise) {
   Connection.ExecuteSQL("SAVEPOINT " + name);
 }
 
-TEST_F(MyCommand, CompressesLargeObjectsForTheServer) {
+// Whoever reads a text takes it as it is.
+TEST_F(MyCommand, CompressesLargeObjectsForTheServerButNoTexts) {
   Command.SetProp(propCompressBlob, ToVariant(cbServer));
   Command.SetSQL("REPLACE INTO t VALUES (1, :v)");
   Param("v").SetDataType(dtBlob);
@@ -187,6 +188,9 @@ TEST_F(MyCommand, CompressesLargeObjectsForTheServer) {
     read.SetStored(kelvorn::AsBytes(stored));
     EXPECT_EQ(read.AsString(), std::string(size, '\\'));
   }
+  Param("v").SetDataType(dtMemo);
+  Command.Execute();
+  EXPECT_EQ(Sql("SELECT v FROM t"), std::string(600, '\\'));
   Param("v").SetItemNull(0);
   Command.Execute();
   EXPECT_EQ(Sql("SELECT v FROM t"), "NULL");

@@ -141,7 +141,7 @@ void TMyLiterals::AppendBefore(std::string_view rest, std::string& sql, const TP
 
 TParamValue TMyLiterals::ValueOf(TParamDesc& holder, TDataType type, const Variant& value,
                                  bool sendBlobCompressed) const {
-  auto compressed = sendBlobCompressed ? Compressed(value) : std::nullopt;
+  auto compressed = sendBlobCompressed && type == dtBlob ? Compressed(value) : std::nullopt;
   holder = TParamDesc(type);
   compressed ? holder.SetValue(*std::move(compressed)) : holder.SetValue(value);
   const TParamValue held = holder.GetValue();

@@ -63,8 +63,8 @@ class TMyLiterals {
   void AppendName(std::string& sql, std::string_view name) const {
     AppendString(sql, HasIntroducers ? "_utf8" : "", name);
   }
-  // A value for a column of that type, as TParamDesc takes it. Large objects go compressed, if that is asked for
-  // and makes them smaller.
+  // A value for a column of that type, as TParamDesc takes it. A dtBlob goes compressed, if that is asked for and
+  // makes it smaller.
   void AppendValueToSQL(std::string& sql, TDataType type, const Variant& value,
                         bool sendBlobCompressed = false) const;
   // The same value for Append. It is good while `holder` stays as it is.
