@@ -40,14 +40,14 @@ struct TParamDesc::TSetter {
   void operator()(std::monostate) const { Param.Clear(); }
   void operator()(TNull) const { Param.Clear(); }
   void operator()(bool truth) const { Param.value_ = int64_t{truth}; }
-  void operator()(int64_t number) const { Param.value_ = number; }
-  void operator()(uint64_t number) const { Param.value_ = number; }
+  void operator()(int64_t number) const { SetNumber(number); }
+  void operator()(uint64_t number) const { SetNumber(number); }
   void operator()(double number) const {
     if (!std::isfinite(number)) throw kelvorn::EConvertError();
-    Param.value_ = number;
+    SetNumber(number);
   }
-  void operator()(TCurrency) const { Keep<TDecimalValue>(AsTypedValue(Value).second); }
-  void operator()(const TBcd&) const { Keep<TDecimalValue>(AsTypedValue(Value).second); }
+  void operator()(TCurrency) const { SetNumber(TDecimalValue()); }
+  void operator()(const TBcd&) const { SetNumber(TDecimalValue()); }
 
   void operator()(const TODBCDate& date) const { Param.value_ = date; }
   void operator()(const TODBCTime& time) const { Param.value_ = time; }
@@ -64,6 +64,8 @@ struct TParamDesc::TSetter {
   // A BIT column would take the characters of a number for its bits.
   void operator()(std::string_view text) const {
     const TValueKind kind = Kind();
+    if (kind == vkBool)
+      if (const auto truth = TextToBool(text)) return (*this)(*truth);
     if (kind == vkWhole) {
       if (const auto number = TextToInt64(text)) return (*this)(*number);
       if (const auto number = TextToUInt64(text)) return (*this)(*number);
@@ -77,6 +79,13 @@ struct TParamDesc::TSetter {
     blob && !blob->IsNull() ? (*this)(blob->AsString()) : Param.Clear();
   }
   void operator()(const std::vector<Variant>&) const { throw kelvorn::EConvertError(); }
+
+  // A text column that is compared with the number 7 also finds '07'.
+  void SetNumber(const TParamValue& number) const {
+    const bool isForText = Param.dataType_ != dtUnknown && Kind() == vkText;
+    if (isForText || std::holds_alternative<TDecimalValue>(number)) Param.text_ = AsTypedValue(Value).second;
+    Param.value_ = isForText ? TTextValue() : number;
+  }
 
   TValueKind Kind() const { return KindOf(Param.dataType_); }
   template <class TKind>
