@@ -152,6 +152,8 @@ TEST_F(MyCommand, GivesAProcedureItsTwoWayValuesFirst) {
   CreateProcCall(Command, "p", {});
   Param("a").SetValue(10);
   Param("b").SetValue(3);
+  Command.Prepare();
+  EXPECT_FALSE(Command.GetPrepared());
   Command.Execute();
   EXPECT_EQ(Command.GetProp(propIsSelectParams).ToBool(), true);
   EXPECT_EQ(First(1), "7");

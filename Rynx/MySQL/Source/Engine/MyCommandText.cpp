@@ -159,6 +159,8 @@ void TMySQLCommand::SetScanParams(bool on) {
 }
 
 void TMySQLCommand::Prepare() {
+  // The outputs of a call are read by a second statement, and the server prepares but one.
+  if (Options.StoredProc && OwnText().Scanned.HasSeveralStatements) return;
   Begin(timeout_);
   OwnText().Batch.Prepare(1);
   ownText_->IsPrepared = true;
