@@ -8,7 +8,7 @@
 #include "Engine.h"
 #include "Engine/MyBackEnds.h"
 
-// The embedded server is never ended, and keeps what it has.
+// The embedded server keeps some of what it has.
 extern "C" [[gnu::visibility("default")]] const char* __lsan_default_suppressions() {
   return "leak:libmariadbd.so\n";
 }
@@ -29,17 +29,18 @@ inline void PrintTo(TBackEnd backEnd, std::ostream* to) {
   *to << std::array{"Direct", "Client", "Embedded"}[backEnd];
 }
 
-// Each test program has an embedded server of its own, on a new copy of the test server's first data folder.
-inline std::string EmbeddedParams() {
+// A new data folder is a copy of the test server's first one.
+inline std::string EmbeddedParams(const std::string& folder, bool isNew = true) {
   namespace fs = std::filesystem;
-  static const std::string params = [] {
-    const fs::path server = fs::path(TestServer().Certificates).parent_path();
-    const fs::path data = server / "embedded" / program_invocation_short_name;
+  const fs::path server = fs::path(TestServer().Certificates).parent_path();
+  const fs::path data = server / "embedded" / folder;
+  if (isNew) {
     fs::remove_all(data);
     fs::create_directories(data / "test");
     fs::create_directories(data / ".tmp");
     fs::copy(server / "template", data, fs::copy_options::recursive);
-    constexpr auto kFixed = R"(--no-defaults
+  }
+  constexpr auto kFixed = R"(--no-defaults
 --character-set-server=utf8mb4
 --innodb-log-file-size=8M
 --innodb-flush-log-at-trx-commit=0
@@ -49,9 +50,7 @@ inline std::string EmbeddedParams() {
 --thread-stack=4M
 --loose-innodb-buffer-pool-size-max=128M
 )";
-    return kFixed + ("--datadir=" + data.string()) + "\n--tmpdir=" + (data / ".tmp").string();
-  }();
-  return params;
+  return kFixed + ("--datadir=" + data.string()) + "\n--tmpdir=" + (data / ".tmp").string();
 }
 
 inline rynx::TMySQLSettings SettingsFor(TBackEnd backEnd) {
@@ -59,7 +58,11 @@ inline rynx::TMySQLSettings SettingsFor(TBackEnd backEnd) {
   settings.Database = "test";
   settings.Direct = backEnd == beDirect;
   settings.Embedded = backEnd == beEmbedded;
-  if (settings.Embedded) rynx::SetEmbParams(settings, EmbeddedParams());
+  if (settings.Embedded) {
+    // Each test program has a server of its own.
+    static const std::string params = EmbeddedParams(program_invocation_short_name);
+    rynx::SetEmbParams(settings, params);
+  }
   return settings;
 }
 

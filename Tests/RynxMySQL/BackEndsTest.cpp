@@ -176,6 +176,23 @@ TEST(EmbeddedServer, ReportsAFailedStartEveryTime) {
   EXPECT_EXIT(startTwice(), testing::ExitedWithCode(2), "");
 }
 
+// Also where a connection is still open when the process ends.
+TEST(EmbeddedServer, LeavesADataFolderThatOpensAgain) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto run = [](const char* sql, bool isFirst) {
+    TMySQLSettings settings;
+    settings.Embedded = true;
+    SetEmbParams(settings, EmbeddedParams("again", isFirst));
+    static TMySQLConnection connection;
+    connection.Connect(settings);
+    connection.ExecuteSQL(sql);
+    exit(0);
+  };
+  EXPECT_EXIT(run("CREATE TABLE test.kept SELECT 1", true), testing::ExitedWithCode(0), "");
+  EXPECT_EXIT(run("INSERT INTO test.kept VALUES (2)", false), testing::ExitedWithCode(0), "");
+  EXPECT_EXIT(run("DROP TABLE test.kept", false), testing::ExitedWithCode(0), "");
+}
+
 TEST(EmbeddedServer, GetsPlainPaths) {
   TMySQLSettings settings;
   SetEmbParams(settings, "\n --basedir=.\\base\r\n--datadir=\\data\\mine\n--tmpdir=/tmp\n--log-bin\n--other=\\a \n",

@@ -92,6 +92,14 @@ void TMySqlLibrary::Start(const std::vector<std::string>& arguments) {
         "MySQL Reference manual");
 }
 
+void TMySqlLibrary::End() const {
+  if (startedIn_.IsInherited()) return;
+  kelvorn::TKvThread().Start([this] {
+    mysql_thread_init();
+    mysql_server_end();
+  });
+}
+
 void TMySqlLibrary::InitServer() try {
   static const char* groups[] = {"embedded", "server", program_invocation_short_name, nullptr};
   argv_ = {const_cast<char*>("ignored")};

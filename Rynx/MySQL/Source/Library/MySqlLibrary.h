@@ -90,6 +90,8 @@ class TMySqlLibrary {
   // Before the first connect. The arguments are those of the embedded server, which runs from then on: with others,
   // or after a start that failed, this throws.
   void Start(const std::vector<std::string>& arguments);
+  // Ends the embedded server, which must have no connection left.
+  void End() const;
 
   bool IsEmbedded() const { return isEmbedded_; }
   bool IsMariaDB() const { return file_.Find<void()>("mariadb_connection"); }
@@ -105,6 +107,7 @@ class TMySqlLibrary {
   }
   ENTRY(mysql_get_client_info, TText());
   ENTRY(mysql_server_init, int(int, char**, char**));
+  ENTRY(mysql_server_end, void());
   ENTRY(mysql_thread_init, char());
   ENTRY(mysql_thread_end, void());
 

@@ -4,6 +4,8 @@
 #include <poll.h>
 #include <sys/socket.h>
 
+#include <algorithm>
+#include <cstdlib>
 #include <future>
 
 #include "Async/Thread.h"
@@ -32,7 +34,8 @@ class TRelayThread : public std::enable_shared_from_this<TRelayThread> {
  public:
   // Returns the session's end of the link.
   std::unique_ptr<TZnVio> Start(const TMySqlLibrary& library, const TMySqlOptions& options);
-  void End();
+  // Whether the connection is closed now.
+  bool End();
 
  private:
   TOpenSocket& Link() { return static_cast<TOpenSocket&>(net_.Vio()); }
@@ -123,20 +126,41 @@ void TRelayThread::Report(const std::exception& error) try {
 
 // The thread is given the time to close its connection, for the process may be about to end. It is left behind where
 // the embedded server is in the middle of a statement.
-void TRelayThread::End() {
-  if (process_.IsInherited()) return;
+bool TRelayThread::End() {
+  if (process_.IsInherited()) return false;
   const kelvorn::TUncancellable uncancellable;
   // This ends any wait for input, and still lets the goodbye pass.
   for (const int socket : {Link().GetSocket(), server_.GetSocket()}) shutdown(socket, SHUT_RD);
-  if (ended_.wait_for(std::chrono::seconds(1)) == std::future_status::ready) return;
+  if (ended_.wait_for(std::chrono::seconds(1)) == std::future_status::ready) return true;
   Link().Abort();
   server_.Abort();
+  return false;
+}
+
+// Has the embedded server ended when the process exits, behind this and all its other connections. Left to itself, it
+// could not open its data folder again.
+void EndServerAtExit(const TMySqlLibrary& library, const std::shared_ptr<TRelayThread>& thread) {
+  static std::mutex lock;
+  static auto& threads = *new std::vector<std::weak_ptr<TRelayThread>>;
+  static const TMySqlLibrary& server = library;
+  [[maybe_unused]] static const int isRegistered = std::atexit([] {
+    const std::lock_guard guard(lock);
+    const auto isClosed = [](const std::weak_ptr<TRelayThread>& each) {
+      const auto open = each.lock();
+      return !open || open->End();
+    };
+    if (std::ranges::all_of(threads, isClosed)) server.End();
+  });
+  const std::lock_guard guard(lock);
+  std::erase_if(threads, [](const auto& each) { return each.expired(); });
+  threads.push_back(thread);
 }
 
 }  // namespace
 
 TLogin LogInThrough(const TMySqlLibrary& library, const TMySqlOptions& options) {
   const auto thread = std::make_shared<TRelayThread>();
+  if (library.IsEmbedded()) EndServerAtExit(library, thread);
   TLogin login(thread->Start(library, options));
   TZnVio& link = login.Net.Vio();
   link.SetReceiveTimeout(options.ConnectTimeout);
