@@ -150,6 +150,7 @@ TEST(ParameterArrays, StopAtAnErrorAndTellHowFarTheyCame) {
       {"INSERT INTO a VALUES (?, ?)", 6.5, 7, "3 3 0 6 0", "1=one 5=a 6=b 7=c "},
       {"INSERT INTO a VALUES (?, ?)", 6, 1e10, "22003 0 7 7 5", "1=one "},
       {"INSERT INTO a VALUES (?, ?)", 1, 7, "HY000 0 1 1 1", "1=one "},
+      {"INSERT INTO a VALUES (?, ?) ON DUPLICATE KEY UPDATE a = 5", 1, 7, "HY000 0 1 1 1", "1=one "},
       {"INSERT INTO a SELECT ?, ?", 1, 7, "HY000 1 0 5 7", "1=one 5=a "},
       {"INSERT INTO a SELECT ?, ?", 6, 1e10, "22003 2 0 0 5", "1=one 5=a 6=b "},
       {"CALL show_and_add(?, ?)", 1, 7, "HY000 1 0 5 7", "1=one 5=a "},

@@ -144,6 +144,42 @@ TEST(ServerBatch, PreparesAnewAfterAFailureOnlyForMySQL) {
   EXPECT_EQ(CountPrepared(client) - before, client.IsMariaDB() ? 1 : 3);
 }
 
+TEST(ServerBatch, SendsAnArrayOfUpsertsAsOneStatement) {
+  const TClient client;
+  const auto countInserts = [&] { return std::stoi(client.Ask("SHOW SESSION STATUS LIKE 'Com_insert'")[0][1]); };
+  // The changed rows, the table and the number of statements.
+  const auto run = [&](const std::string& clause, SQLULEN setsAtOnce, bool isPrepared) {
+    CreateTable(client, "VARCHAR(40), PRIMARY KEY (id)");
+    client.Run("INSERT INTO server_batch VALUES (1, 'same'), (2, 'old')");
+    SQLINTEGER ids[] = {1, 2, 3, 3, 4};
+    char values[][5] = {"same", "new", "c", "d", "e"};
+    const std::string sql = "INSERT INTO server_batch VALUES (?, ?) " + clause;
+    const TStatement statement(client);
+    SQLSetStmtAttr(statement.Handle(), SQL_ATTR_PARAMSET_SIZE, reinterpret_cast<SQLPOINTER>(setsAtOnce), 0);
+    if (isPrepared) statement.Prepare(sql);
+    SQLLEN changed = 0;
+    const int before = countInserts();
+    for (SQLULEN i = 0; i < std::size(ids); i += setsAtOnce) {
+      SQLBindParameter(statement.Handle(), 1, SQL_PARAM_INPUT, SQL_C_SLONG, SQL_INTEGER, 10, 0, &ids[i], 0, nullptr);
+      SQLBindParameter(statement.Handle(), 2, SQL_PARAM_INPUT, SQL_C_CHAR, SQL_VARCHAR, 5, 0, values[i], 5, nullptr);
+      isPrepared ? statement.Execute() : statement.Execute(sql);
+      SQLLEN rows = 0;
+      SQLRowCount(statement.Handle(), &rows);
+      changed += rows;
+    }
+    return std::tuple(changed, client.Ask("SELECT * FROM server_batch"), countInserts() - before);
+  };
+  std::vector<std::string> clauses = {"ON DUPLICATE KEY UPDATE v = VALUES(v)",
+                                      "ON DUPLICATE KEY UPDATE v = CONCAT(v, VALUES(v)); -- each"};
+  if (!client.IsMariaDB()) clauses.push_back("AS new ON DUPLICATE KEY UPDATE v = new.v");
+  for (const std::string& clause : clauses)
+    for (const bool isPrepared : {false, true}) {
+      auto alone = run(clause, 1, isPrepared);
+      EXPECT_EQ(std::exchange(std::get<int>(alone), 1), 5);
+      EXPECT_EQ(run(clause, 5, isPrepared), alone) << clause;
+    }
+}
+
 TEST(ServerBatch, FindsNoOtherRowsBehindANumber) {
   const TClient client;
   CreateTable(client, "VARCHAR(9)");

@@ -30,14 +30,14 @@ TParsedSQLType DetectType(TSQLParser parser) {
 TStatementText ScanStatement(TSQLParser parser) {
   TStatementText scanned;
   scanned.Type = DetectType(parser);
-  for (bool ended = false; parser.GetNext();) {
+  while (parser.GetNext()) {
     const TSQLToken& token = parser.Token();
     const char symbol = token.Kind == tkSymbol ? token.Text[0] : '\0';
     if (symbol == ';') {
-      ended = true;
+      scanned.End = std::min(scanned.End, token.Position);
       continue;
     }
-    scanned.HasSeveralStatements |= ended;
+    scanned.HasSeveralStatements |= scanned.End != std::string_view::npos;
     scanned.HasReturning |= token.Is("RETURNING");
     if (symbol == '?') scanned.Markers.push_back(token.Position);
     if (symbol == '{' || symbol == '[') scanned.Escapes.push_back(token.Position);
@@ -54,19 +54,17 @@ TParsedSQLType ParseSQLType(TSQLParser parser) {
 }
 
 std::optional<std::string_view> FindValuesRow(TSQLParser parser, const TStatementText& scanned) {
-  if (scanned.Type != qtInsert || scanned.Markers.empty()) return std::nullopt;
+  if (scanned.Type != qtInsert || scanned.HasSeveralStatements || scanned.HasReturning) return std::nullopt;
   if (!parser.ToLexem({"VALUES", "VALUE"}) || !parser.GetNext() || !parser.Token().Is("(")) return std::nullopt;
   const size_t start = parser.Token().Position;
-  TSQLParser row = parser;
+  // What the row before has stored may be asked for.
+  for (TSQLParser rest = parser; rest.GetNext();)
+    if (rest.Token().Is("SELECT") || rest.Token().Is("LAST_INSERT_ID")) return std::nullopt;
   if (!parser.ToLexem({")"})) return std::nullopt;
   const size_t end = parser.Token().EndPosition();
-  // A query may ask for what the row before has stored.
-  row.EndAt(end);
-  while (row.GetNext())
-    if (row.Token().Is("SELECT")) return std::nullopt;
-  if (scanned.Markers.front() < start || scanned.Markers.back() > end) return std::nullopt;
-  while (parser.GetNext())
-    if (!parser.Token().Is(";")) return std::nullopt;
+  if (scanned.Markers.empty() || scanned.Markers.front() < start || scanned.Markers.back() > end) return std::nullopt;
+  if (parser.GetNext() && !parser.Token().Is("ON") && !parser.Token().Is("AS") && !parser.Token().Is(";"))
+    return std::nullopt;
   // Comments that the server may run.
   const std::string_view rest = parser.Text().substr(end);
   if (rest.find("/*!") != rest.npos || rest.find("/*M!") != rest.npos) return std::nullopt;

@@ -23,7 +23,8 @@ enum class TParsedSQLType : uint8_t {
 using enum TParsedSQLType;
 
 struct TStatementText {
-  TParsedSQLType Type = qtUnknown;  // of the first statement
+  TParsedSQLType Type = qtUnknown;      // of the first statement
+  size_t End = std::string_view::npos;  // of the first statement, where a ";" ends it
   bool HasSeveralStatements = false;
   bool HasReturning = false;    // its changes return rows
   std::vector<size_t> Markers;  // where the "?" of each parameter stands
@@ -37,7 +38,7 @@ TStatementText ScanStatement(TSQLParser parser);
 TParsedSQLType ParseSQLType(TSQLParser parser);
 
 // The row of values, brackets included, that an INSERT can repeat to insert many rows at once: its only row, with all
-// markers in it and nothing after it.
+// markers in it. What follows it, such as ON DUPLICATE KEY UPDATE, then holds for each of them.
 std::optional<std::string_view> FindValuesRow(TSQLParser parser, const TStatementText& scanned);
 
 }  // namespace rynx

@@ -77,16 +77,18 @@ void TMyBatch::SetSQL(TSQLParser parser, const TStatementText& scanned, bool isR
   isOneStatement_ = !scanned.HasSeveralStatements;
   isRewritten_ = isRewritten;
   shape_ = TShape::Single;
-  head_ = {};
+  head_ = tail_ = {};
   part_ = parser.Text();
+  const std::string_view statement = part_.substr(0, scanned.End);
   if (const auto row = FindValuesRow(parser, scanned)) {
     shape_ = TShape::Rows;
-    head_ = part_.substr(0, row->data() - part_.data());
+    head_ = statement.substr(0, row->data() - statement.data());
     part_ = *row;
-  } else if ((scanned.Type == qtUpdate || scanned.Type == qtDelete) && !scanned.HasSeveralStatements &&
-             !scanned.HasReturning) {
+    tail_ = statement.substr(head_.size() + part_.size());
+  } else if ((scanned.Type == qtUpdate || scanned.Type == qtDelete) && !scanned.Markers.empty() &&
+             !scanned.HasSeveralStatements && !scanned.HasReturning) {
     shape_ = TShape::Statements;
-    if (parser.ToLexem({";"})) part_ = part_.substr(0, parser.Token().Position);
+    part_ = statement;
   }
   markers_.clear();
   for (const size_t marker : scanned.Markers) markers_.push_back(marker - head_.size());
@@ -149,7 +151,7 @@ void TMyBatch::Prepare(size_t sets) {
   prepared_.reset();
   text_ = head_;
   for (size_t i = 0; i < sets; ++i) text_.append(i > 0 ? Separator() : "").append(part_);
-  prepared_ = command_.Prepare(text_);
+  prepared_ = command_.Prepare(text_ += tail_);
   types_.clear();
   preparedSets_ = sets;
   preparedSession_ = session;
@@ -172,8 +174,9 @@ void TMyBatch::Add(std::span<const TParamValue> values) {
     if (count_ == 0)
       text_ = head_;
     else
-      text_ += Separator();
+      text_.replace(text_.size() - tail_.size(), tail_.size(), Separator());
     AppendText(values);
+    text_ += tail_;
   }
   ++count_;
 }

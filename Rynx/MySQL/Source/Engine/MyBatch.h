@@ -73,6 +73,7 @@ class TMyBatch {
   TShape shape_ = TShape::Single;
   std::string_view head_;  // what precedes the part that is repeated for each set
   std::string_view part_;
+  std::string_view tail_;        // what follows the last one
   std::vector<size_t> markers_;  // in the part
 
   std::unique_ptr<TMySqlPrepared> prepared_;
