@@ -222,8 +222,8 @@ void TMyBatch::Send() {
     command_.Execute(text_, /*quotesNames=*/isRewritten_);
   }
   // Statements are kept for long, often only to be there.
-  if (text_.capacity() > kMostKept) text_ = std::string();
-  if (params_.Values().capacity() > kMostKept) params_ = TMySqlParams();
+  if (text_.capacity() > kMostKept) std::exchange(text_, {});
+  if (params_.Values().capacity() > kMostKept) std::exchange(params_, {});
 }
 
 size_t TMyBatch::CountDone() const {

@@ -33,11 +33,13 @@ void TMySqlStmt::ReadPrepared(TMySqlNet& net) {
   id_.front() = reader.Read<uint32_t>();
   const size_t fieldCount = reader.Read<uint16_t>();
   paramCount_ = reader.Read<uint16_t>();
-  const auto readFields = [&](size_t count) {
-    return ReadFieldInfos(count, session_->Login().Capabilities, packet, [&] { net.ReceiveAnswer(packet); });
-  };
-  if (paramCount_ > 0) readFields(paramCount_);  // which say nothing about the parameters
-  if (fieldCount > 0) fields_ = readFields(fieldCount);
+  const auto receive = [&] { net.ReceiveAnswer(packet); };
+  if (paramCount_ > 0) {
+    size_t described = 0;  // in a way that says nothing about them
+    for (receive(); !IsEndOfRows(packet); receive()) ++described;
+    if (described != paramCount_) throw EMySqlException(2000);
+  }
+  if (fieldCount > 0) fields_ = ReadFieldInfos(fieldCount, session_->Login().Capabilities, packet, receive);
 }
 
 std::string TMySqlStmt::Id() const {
