@@ -162,7 +162,9 @@ bool TMyBatch::HasRoomFor(std::span<const TParamValue> values) const {
   if (shape_ == TShape::Single) return false;
   if (shape_ == TShape::Statements && !command_.GetConnection().IsServer41()) return false;
   if (prepared_ && count_ >= chunk_) return false;
-  return Size() + part_.size() + SizeOf(values) <= kMostBytes;
+  // For each statement in a text, the server takes memory for all behind it.
+  const size_t most = shape_ == TShape::Statements ? kMostBytes / 16 : kMostBytes;
+  return Size() + part_.size() + SizeOf(values) <= most;
 }
 
 void TMyBatch::Add(std::span<const TParamValue> values) {
