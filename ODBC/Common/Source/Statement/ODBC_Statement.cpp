@@ -50,7 +50,8 @@ void TODBCStatement::SetSQL(std::string sql) {
   Close();
   state_ = ssInactive;
   try {
-    sql_ = kelvorn::Trim(sql);
+    sql_ = std::move(sql);
+    sql_ = kelvorn::Trim(sql_);
     ReadSQL();
   } catch (...) {
     sql_.clear();  // or closing the statement would make it one that can be run
@@ -112,12 +113,12 @@ void TODBCStatement::SetFields(const rynx::TMySqlFieldInfos& infos) {
   ird_.SetFields(&Fields());
 }
 
-bool TODBCStatement::OpenSmartFetch(const std::string& sql) {
+bool TODBCStatement::OpenSmartFetch(std::string_view sql) {
   if (CursorType <= ctStatic || !IsQuery()) return false;
   ForgetFields();
   records_.FetchRows = TODBCSettings::kMinSmartFetchRows;
   try {
-    records_.OpenSmartFetch(sql, FieldContext(), {.LiveBlockOnSmartFetch = CursorType == ctDynamic});
+    records_.OpenSmartFetch(std::string(sql), FieldContext(), {.LiveBlockOnSmartFetch = CursorType == ctDynamic});
     return true;
   } catch (const rynx::ESmartFetchError&) {
     return false;

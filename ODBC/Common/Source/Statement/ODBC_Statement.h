@@ -112,7 +112,7 @@ class TODBCStatement : public TODBCObject {
   void SetFields(const rynx::TMySqlFieldInfos& infos);
   // Runs the query, given with its values, for a cursor that keeps keys. False when the cursor is of another type, or
   // the query cannot carry it: the query is still to be run then.
-  bool OpenSmartFetch(const std::string& sql);
+  bool OpenSmartFetch(std::string_view sql);
   // Opens the cursor on the result that the execution has given, if there is one.
   void OpenResult();
   // Opens a result that the driver makes itself, in place of the statement's text.

@@ -172,6 +172,8 @@ void TMyBatch::Add(std::span<const TParamValue> values) {
     if (count_ == 0) params_.Clear();
     const TWireWriter writer{params_, IsForMySQL()};
     for (const TParamValue& value : values) std::visit(writer, value);
+  } else if (markers_.empty()) {
+    text_.clear();
   } else {
     if (count_ == 0)
       text_ = head_;
@@ -221,7 +223,7 @@ void TMyBatch::Send() {
     command_.Execute(*prepared_, params_);
     preparedSets_ = sets;
   } else {
-    command_.Execute(text_, /*quotesNames=*/isRewritten_);
+    command_.Execute(Text(), /*quotesNames=*/isRewritten_);
   }
   // Statements are kept for long, often only to be there.
   if (text_.capacity() > kMostKept) std::exchange(text_, {});

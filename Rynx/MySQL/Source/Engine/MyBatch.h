@@ -38,11 +38,11 @@ class TMyBatch {
   void Add(std::string text);
   size_t Count() const { return count_; }
   // The bytes that they take so far.
-  size_t Size() const { return prepared_ ? params_.Values().size() + params_.Types().size() : text_.size(); }
+  size_t Size() const { return prepared_ ? params_.Values().size() + params_.Types().size() : Text().size(); }
   // Whether several go as rows of one INSERT, and so have one outcome.
   bool IsMerged() const { return shape_ == TShape::Rows && count_ > 1; }
   // What Send would run, where nothing is prepared; and giving it up, for one who has run it in another way.
-  const std::string& Text() const { return text_; }
+  std::string_view Text() const { return text_.empty() ? part_ : text_; }
   void Drop() { count_ = 0; }
 
   // Sends the sets that were added. The command stands at the answer then.
@@ -82,7 +82,7 @@ class TMyBatch {
   uint32_t preparedSession_ = 0;
   std::string types_;  // of its markers' last values, as TMySqlParams has them
   size_t count_ = 0;
-  std::string text_;     // of the sets added, where nothing is prepared
+  std::string text_;     // of the sets added, where nothing is prepared; empty while the part goes as it stands
   TMySqlParams params_;  // of the sets added, where the statement is
 };
 

@@ -128,7 +128,7 @@ std::string TMySQLCommand::SQLWithValues() {
   batch.SetSQL(text.Parser, text.Scanned);
   batch.Start(1, false);
   batch.Add(sets.Read(Options.BatchOffset, Literals()));
-  return batch.Text();
+  return std::string(batch.Text());
 }
 
 TParamDescs& TMySQLCommand::Params() {
