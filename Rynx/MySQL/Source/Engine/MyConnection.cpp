@@ -57,8 +57,8 @@ std::unique_ptr<TMySqlAnswer> TMySQLConnection::RunText(std::string_view sql, TM
   const bool begins = verb.Is("BEGIN") || verb.Is("START");
   const bool commits = verb.Is("COMMIT") || (begins && !link.AutoCommit);
   const bool leavesTransaction = begins || (verb.Is("ROLLBACK") && !parser.ToLexem({"TO"}));
-  if (!leavesTransaction) CheckNoTransactionLeft();
   if (!verb.Is("COMMIT")) link.BeginAnew();
+  if (!leavesTransaction) CheckNoTransactionLeft(patience);
 
   const auto isQuery = [&text] {
     const TStatementText scanned = ScanStatement(text);
@@ -104,8 +104,8 @@ std::unique_ptr<TMySqlAnswer> TMySQLConnection::Execute(TMySqlPrepared& prepared
   };
   return Checked([&] {
     const auto turn = link_->TakeTurn(patience);
-    CheckNoTransactionLeft();
     link_->BeginAnew();
+    CheckNoTransactionLeft(patience);
     return RunForApplication(link_->ReadOnly, std::ref(send));
   });
 }

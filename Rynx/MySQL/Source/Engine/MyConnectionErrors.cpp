@@ -90,8 +90,7 @@ bool TMySQLConnection::GiveUpSession(const EMyError& error) {
   const bool isBegun = link.IsOpen && link.AutoCommit && !link.ReadOnly && IsServerInTransaction();
   if (!link.HasLostTransaction() && (link.InTransaction || isBegun))
     link.LoseTransaction("lost with its session", error.Message());
-  link.HasLeftTransaction = link.HasLostTransaction();
-  const bool mayRepeat = !link.HasLeftTransaction && !link.IsDatabaseChanged;
+  const bool mayRepeat = !link.HasLostTransaction() && !link.IsDatabaseChanged;
   settings_.Database = link.KnownDatabase();
   link.Api->SetTimeout(1);  // a server that has failed is not waited for
   link.Close();

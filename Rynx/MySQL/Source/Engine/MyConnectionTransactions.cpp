@@ -42,10 +42,12 @@ void TMySQLConnection::NoteStatement() {
   if (link_->SoleWorker != std::this_thread::get_id()) link_->SoleWorker = std::thread::id();
 }
 
-// With autocommit, a new session would commit at once what belongs to the transaction that was lost with the old one.
-// The handler of the reconnect may set it up nevertheless.
-void TMySQLConnection::CheckNoTransactionLeft() const {
-  if (link_->AutoCommit && link_->HasLeftTransaction && !inProcessError_) link_->CheckNotRolledBack();
+// With autocommit, what belongs to a transaction that was lost would be committed at once. The handler of a reconnect
+// may set the new session up nevertheless.
+void TMySQLConnection::CheckNoTransactionLeft(TMySqlPatience patience) const {
+  if (!link_->AutoCommit || inProcessError_) return;
+  if (link_->InTransaction) link_->Api->FinishAnswer(patience);  // which may tell of the loss
+  link_->CheckNotRolledBack();
 }
 
 // With autocommit, it is one that the application has begun itself.

@@ -165,7 +165,7 @@ void TMyLink::CheckNotRolledBack() {
 void TMyLink::ForgetRollback() {
   Api->TakeUnnoticedRollback();
   loss_.reset();
-  HasLeftTransaction = HasFailedToCommit = false;
+  HasFailedToCommit = false;
 }
 
 }  // namespace rynx

@@ -105,8 +105,7 @@ class TMyLink {
     if (HasFailedToCommit) ForgetRollback();
   }
 
-  bool HasLeftTransaction = false;  // in the session before, until the rollback
-  bool HasFailedToCommit = false;   // and lost the transaction
+  bool HasFailedToCommit = false;  // and lost the transaction
   bool MayHaveLeftReadOnly = false;
   // The server's warnings are those of this one; null after a failure. Only ever compared.
   const TMySqlAnswer* LastAnswer = nullptr;

@@ -50,6 +50,10 @@ std::unique_ptr<TMySqlPrepared> TMySQLAPI::Prepare(std::string_view sql, TMySqlP
   return std::make_unique<TMySqlStmt>(Session(), sql, patience);
 }
 
+void TMySQLAPI::FinishAnswer(TMySqlPatience patience) {
+  Session()->FinishAnswer(patience);
+}
+
 void TMySQLAPI::Cancel(std::atomic<bool>& mark) {
   mark = true;
   const std::shared_ptr<TMySqlSession> session = Session();  // a reconnect may replace it meanwhile

@@ -155,6 +155,8 @@ class TMySQLAPI {
   // Runs a text of one or several statements.
   std::unique_ptr<TMySqlAnswer> Query(std::string_view sql, TMySqlPatience patience);
   std::unique_ptr<TMySqlPrepared> Prepare(std::string_view sql, TMySqlPatience patience);
+  // Reads what is still arriving, as the next command would, and keeps it for the answer's owner.
+  void FinishAnswer(TMySqlPatience patience);
 
   // Sets the mark of a command and ends that command, wherever it is; no other one is disturbed. It fails with
   // kInterrupted then, unless it was through already; the connection and its transaction go on. Never waits for what

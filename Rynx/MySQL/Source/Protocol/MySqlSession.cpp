@@ -37,6 +37,11 @@ std::shared_ptr<TAnswerStream> TMySqlSession::Start(TServerCommand command, std:
   return current_ = std::move(stream);
 }
 
+void TMySqlSession::FinishAnswer(TMySqlPatience patience) {
+  const auto turn = WaitFor(mutex_, patience);
+  if (current_) current_->Detach(patience);
+}
+
 std::string TMySqlSession::Run(TServerCommand command, std::string_view body) {
   return Exchange(command, body, ShortTimeout(), [](TMySqlNet& net) {
     TPacketBuffer answer;

@@ -46,6 +46,8 @@ class TMySqlSession {
     });
   }
 
+  void FinishAnswer(TMySqlPatience patience);
+
   // Sends a small command that is answered with one packet, and returns that.
   std::string Run(TServerCommand command, std::string_view body);
 
