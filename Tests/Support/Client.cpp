@@ -52,7 +52,7 @@ void TClient::Connect(const std::string& keywords) {
 
 TClient::~TClient() {
   if (SQLDisconnect(connection_) == SQL_ERROR) {
-    Rollback();
+    SQLEndTran(SQL_HANDLE_DBC, connection_, SQL_ROLLBACK);
     SQLDisconnect(connection_);
   }
   SQLFreeHandle(SQL_HANDLE_DBC, connection_);
@@ -70,7 +70,7 @@ void TClient::Commit() {
 }
 
 void TClient::Rollback() {
-  SQLEndTran(SQL_HANDLE_DBC, connection_, SQL_ROLLBACK);
+  CheckHandle(SQL_HANDLE_DBC, connection_, SQLEndTran(SQL_HANDLE_DBC, connection_, SQL_ROLLBACK));
 }
 
 void TClient::Run(const std::string& sql) const {
