@@ -13,11 +13,6 @@ namespace {
 // The live handles of the process. Made on first use and never destroyed: threads may still call the driver while
 // the process exits.
 struct TRegistry {
-  void Remove(const void* handle) {
-    Live.erase(handle);
-    ++Deaths;
-  }
-
   std::shared_mutex Lock;
   std::unordered_set<const void*> Live;
   // Raised whenever a handle dies, so that no thread trusts what it remembers of the handles before.
@@ -81,9 +76,7 @@ TODBCObject::TODBCObject(SQLSMALLINT type, TODBCObject* parent) : type_(type), p
 }
 
 TODBCObject::~TODBCObject() {
-  TRegistry& registry = Registry();
-  const std::unique_lock guard(registry.Lock);
-  registry.Remove(this);
+  if (!isRetired_) Unregister(this, type_);
 }
 
 TODBCObject* TODBCObject::Unregister(SQLHANDLE handle, SQLSMALLINT type) {
@@ -91,7 +84,9 @@ TODBCObject* TODBCObject::Unregister(SQLHANDLE handle, SQLSMALLINT type) {
   const std::unique_lock guard(registry.Lock);
   const auto object = static_cast<TODBCObject*>(handle);
   if (!registry.Live.contains(handle) || object->type_ != type) return nullptr;
-  registry.Remove(handle);
+  registry.Live.erase(handle);
+  ++registry.Deaths;
+  object->isRetired_ = true;
   return object;
 }
 

@@ -77,6 +77,7 @@ class TODBCObject {
   static TODBCObject* Unregister(SQLHANDLE handle, SQLSMALLINT type);
 
   const SQLSMALLINT type_;
+  bool isRetired_ = false;
   TODBCObject* const parent_;
   const kelvorn::TProcessMark process_;
   TPresence presence_;
