@@ -396,6 +396,10 @@ TEST(Login, OldServer) {
     EXPECT_EQ(login.size(), 5 + 5 + 9 + 3u);
     EXPECT_EQ(login.substr(18), kZero + "db" + kZero);
     client.Send(kZero + kZero + kZero + "\x02" + kZero);
+    client.Expect(
+        "\x03"
+        "BEGIN");
+    client.Send(kZero + kZero + kZero + "\x01" + kZero);
     client.Expect("\x03SELECT a");
     client.Send("\x01");
     client.Send(
@@ -412,10 +416,12 @@ TEST(Login, OldServer) {
   TMySqlOptions options = OptionsFor(server);
   options.Database = "db";
   TConnection connection(options);
+  connection.Query("BEGIN", 0);
   const auto answer = connection.Query("SELECT a", 0);
   ASSERT_EQ(answer->Fields().size(), 1u);
   const TMySqlFieldInfo& field = answer->Fields()[0];
   EXPECT_EQ(std::tie(field.Name, field.Table, field.Length), std::make_tuple("a", "t", 11u));
   EXPECT_EQ(field.MyType, mtLong);
   EXPECT_EQ(Rows(*answer), "42");
+  EXPECT_EQ(connection.ServerStatus(), stInTransaction);  // of which the end of rows says nothing
 }

@@ -50,7 +50,7 @@ void TAnswerStream::Step(TPacketBuffer& packet) {
     awaited_ = awColumns;
     session_.isSendingRows_ = true;
   } else if (IsEndOfRows(packet)) {
-    const uint16_t status = ReadEnd(packet).Status;
+    const uint16_t status = ReadEnd(packet, session_.status_).Status;
     if (awaited_ == awRows) return EndResult(status);
     session_.NoteStatus(status);
     awaited_ = awRows;

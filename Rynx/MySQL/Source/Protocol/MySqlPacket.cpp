@@ -44,9 +44,9 @@ TOkPacket ReadOk(const TPacketBuffer& packet, uint32_t capabilities) {
   return ok;
 }
 
-TEndPacket ReadEnd(const TPacketBuffer& packet) {
+TEndPacket ReadEnd(const TPacketBuffer& packet, uint16_t status) {
   TPacketReader reader(packet.View().substr(1));
-  TEndPacket end;
+  TEndPacket end{.Status = status};
   if (reader.Left() == 0) return end;
   end.Warnings = reader.Read<uint16_t>();
   end.Status = reader.Read<uint16_t>();

@@ -134,7 +134,8 @@ struct TEndPacket {
   uint16_t Warnings = 0;
   uint16_t Status = stAutocommit;
 };
-TEndPacket ReadEnd(const TPacketBuffer& packet);
+// An old server says nothing in it. Then the status is still this one.
+TEndPacket ReadEnd(const TPacketBuffer& packet, uint16_t status = stAutocommit);
 
 // The same items, written.
 template <class T>
