@@ -3,6 +3,7 @@
 
 #include "BackEnds.h"
 #include "Protocol/MySqlParams.h"
+#include "Support/Folder.h"
 
 using namespace rynx;
 
@@ -157,6 +158,16 @@ TEST_P(Prepared, GoesOnWhenItsColumnsHaveChanged) {
   // The libraries notice it too late to return the rows.
   EXPECT_EQ(ErrorOf([&] { select->Execute({}, 0); }), GetParam() == beDirect ? 0 : 2057);
   EXPECT_EQ(Rows(*select->Execute({}, 0)), "1|2");
+}
+
+TEST_P(Prepared, LoadsALocalFile) {
+  if (IsEmbedded()) GTEST_SKIP() << "The embedded server opens files itself";
+  const TFolder folder;
+  TMySQLAPI& connection = Connect();
+  connection.Query("CREATE TEMPORARY TABLE t (a TEXT)", 0);
+  const auto load =
+      connection.Prepare("LOAD DATA LOCAL INFILE '" + folder.Write("prepared", "1\n2\n") + "' INTO TABLE t", 0);
+  for (int round = 0; round < 2; ++round) EXPECT_EQ(load->Execute({}, 0)->AffectedRows(), 2u);
 }
 
 TEST_P(Prepared, TakesAValueInPieces) {

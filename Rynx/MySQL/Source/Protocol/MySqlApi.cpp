@@ -43,7 +43,7 @@ const std::shared_ptr<TMySqlSession>& TMySQLAPI::Session() const {
 }
 
 std::unique_ptr<TMySqlAnswer> TMySQLAPI::Query(std::string_view sql, TMySqlPatience patience) {
-  return TMySqlResultSet::Open(Session(), scQuery, sql, patience);
+  return TMySqlResultSet::Open(Session(), scQuery, sql, patience, sql);
 }
 
 std::unique_ptr<TMySqlPrepared> TMySQLAPI::Prepare(std::string_view sql, TMySqlPatience patience) {

@@ -99,10 +99,10 @@ auto TMySqlResultSet::Checked(TStep step) {
 
 std::unique_ptr<TMySqlAnswer> TMySqlResultSet::Open(std::shared_ptr<TMySqlSession> session, TServerCommand command,
                                                     std::string_view body, TMySqlPatience patience,
-                                                    std::string_view head) {
+                                                    std::string_view text, std::string_view head) {
   const bool isBinary = command == scExecute && session->Login().HasBinaryRows;
   std::unique_ptr<TMySqlResultSet> answer(new TMySqlResultSet(std::move(session), isBinary));
-  answer->stream_ = answer->session_->Start(command, body, patience, head);
+  answer->stream_ = answer->session_->Start(command, body, patience, text, head);
   answer->Checked([&] {
     answer->ReadResult();
     answer->stream_->KeepText();

@@ -13,9 +13,9 @@ TMySqlFieldInfos ReadFieldInfos(size_t count, uint32_t capabilities, const TPack
 
 class TMySqlResultSet final : public TMySqlAnswer {
  public:
-  // Sends a query or an execution, and stands at its first result.
+  // Sends a query, or the execution of a statement with this text, and stands at its first result.
   static std::unique_ptr<TMySqlAnswer> Open(std::shared_ptr<TMySqlSession> session, TServerCommand command,
-                                            std::string_view body, TMySqlPatience patience,
+                                            std::string_view body, TMySqlPatience patience, std::string_view text,
                                             std::string_view head = {});
   ~TMySqlResultSet() override;
 

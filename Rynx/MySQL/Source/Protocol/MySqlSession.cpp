@@ -29,9 +29,10 @@ TMySqlSession::TMySqlSession(TLogin login, const TMySqlOptions& options)
 }
 
 std::shared_ptr<TAnswerStream> TMySqlSession::Start(TServerCommand command, std::string_view body,
-                                                    TMySqlPatience patience, std::string_view head) {
+                                                    TMySqlPatience patience, std::string_view text,
+                                                    std::string_view head) {
   // Made first: nothing may fail between sending a command and knowing that its answer is on the way.
-  auto stream = std::make_shared<TAnswerStream>(*this, command == scQuery ? body : std::string_view(), patience);
+  auto stream = std::make_shared<TAnswerStream>(*this, text, patience);
   const auto turn = WaitFor(mutex_, patience);
   Send(command, body, patience, head);
   return current_ = std::move(stream);

@@ -29,9 +29,9 @@ class TMySqlSession {
   TMySqlSession(TLogin login, const TMySqlOptions& options);
   ~TMySqlSession() { Close(); }
 
-  // Sends a command that is answered with results.
+  // Sends a command that is answered with results: those of the statements in `text`.
   std::shared_ptr<TAnswerStream> Start(TServerCommand command, std::string_view body, TMySqlPatience patience,
-                                       std::string_view head = {});
+                                       std::string_view text, std::string_view head = {});
 
   // Sends a command that is answered in another way; `receive` reads the whole answer.
   template <class TReceive>

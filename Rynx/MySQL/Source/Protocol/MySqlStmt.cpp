@@ -17,7 +17,7 @@ bool IsCall(std::string_view sql) {
 }  // namespace
 
 TMySqlStmt::TMySqlStmt(std::shared_ptr<TMySqlSession> session, std::string_view sql, TMySqlPatience patience)
-    : session_(std::move(session)), keepsTypes_(!IsCall(sql)) {
+    : session_(std::move(session)), text_(sql), keepsTypes_(!IsCall(sql)) {
   session_->Exchange(scPrepare, sql, patience, [this](TMySqlNet& net) { ReadPrepared(net); });
 }
 
@@ -84,7 +84,7 @@ std::unique_ptr<TMySqlAnswer> TMySqlStmt::Execute(const TMySqlParams& params, TM
     head += static_cast<char>(typesChanged);
     if (typesChanged) head += types = params.Types();
   }
-  auto answer = TMySqlResultSet::Open(session_, scExecute, params.Values(), patience, head);
+  auto answer = TMySqlResultSet::Open(session_, scExecute, params.Values(), patience, text_, head);
   if (keepsTypes_) sentTypes_ = std::move(types);
   hasStalePieces_ = false;
   return answer;

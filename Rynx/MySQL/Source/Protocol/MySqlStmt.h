@@ -22,6 +22,7 @@ class TMySqlStmt final : public TMySqlPrepared {
   void DropStalePieces(TMySqlPatience patience);
 
   std::shared_ptr<TMySqlSession> session_;
+  const std::string text_;
   // One number, in a list: handing it to the session at the end takes no memory, so it cannot fail.
   std::list<uint32_t> id_ = {0};
   bool keepsTypes_;              // to MariaDB, what a routine gives back changes the types of its markers
