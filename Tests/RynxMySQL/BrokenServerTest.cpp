@@ -275,6 +275,49 @@ TEST(BrokenServer, HangsUpBehindAnError) {
   EXPECT_FALSE(connection.Connected());
 }
 
+// A KILL QUERY may come when the work is done. Only queries and DO can answer it as if nothing had happened.
+TEST(BrokenServer, AnswersAnInterruptionTooLate) {
+  const std::string kMoreResults("\xFE\0\0\x0A\0", 5);
+  const std::vector<std::string> ok = {OkPacket()};
+  const struct {
+    std::string SQL;
+    std::vector<std::string> Answer;
+    bool IsDone;
+  } cases[] = {
+      {"SET autocommit = 0; COMMIT", ok, true},
+      {"CALL p()", {kOneColumn, kColumn, kMoreResults, RowPacket({"1"}), kMoreResults, OkPacket()}, true},
+      {"COMMIT; DO SLEEP(9)", ok, false},
+      {"(SELECT SLEEP(9))", {kOneColumn, kColumn, EofPacket(), RowPacket({"1"}), EofPacket()}, false},
+  };
+  for (const auto& c : cases)
+    for (const bool isTimeout : {false, true}) {
+      std::atomic<bool> isAsked = false, isKilled = false;
+      const TScriptedServer server({[&](TScriptedClient& client) {
+        client.Login();
+        client.Expect("\x03" + c.SQL);
+        isAsked = true;
+        Await([&] { return isKilled.load(); });
+        for (const std::string& packet : c.Answer) client.Send(packet);
+        client.ServeUntilQuit();
+      }});
+      auto options = OptionsFor(server);
+      options.Interrupt = [&](uint32_t) { isKilled = true; };
+      TConnection connection(options);
+      std::atomic<bool> mark = false;
+      std::thread canceller([&] {
+        if (!isTimeout && Await([&] { return isAsked.load(); })) connection.Cancel(mark);
+      });
+      const int error = ErrorOf([&] {
+        const auto answer = connection.Query(c.SQL, {isTimeout, &mark});
+        EXPECT_EQ(Rows(*answer), c.Answer.size() > 1 ? "1" : "") << c.SQL;
+        EXPECT_EQ(answer->NextResult(), c.Answer.size() > 1) << c.SQL;
+      });
+      canceller.join();
+      EXPECT_EQ(error, c.IsDone ? 0 : isTimeout ? kTimeExceeded : kInterrupted) << c.SQL;
+      connection.Ping();
+    }
+}
+
 // While a cancel still waits for the command's end, the connection may be opened anew.
 TEST(BrokenServer, HangsUpDuringACancel) {
   std::atomic<bool> isAsked = false, isKilled = false;

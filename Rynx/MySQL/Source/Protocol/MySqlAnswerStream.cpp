@@ -2,6 +2,7 @@
 
 #include "Protocol/MySqlLocalFile.h"
 #include "Protocol/MySqlSession.h"
+#include "SQL/Lexer.h"
 
 namespace rynx {
 
@@ -24,17 +25,26 @@ void TAnswerStream::ReceiveFromWire(TPacketBuffer& packet, bool isOwner) {
     const bool isFirst = awaited_ == awResult;
     Step(packet);
     if (!fileError_.empty()) return Fail(packet, kFileNotRead, std::exchange(fileError_, {}));
-    // Some statements answer an interruption as if they had come to their end. One that changed rows did.
-    if (isFirst && packet.Kind() == kOk &&
-        (awaited_ == awResult || ReadOk(packet, session_.login_.Capabilities).AffectedRows > 0))
-      return;
-    if (session_.interrupted_ && (isFirst || packet.Kind() == kError))
-      Fail(packet, kTimeExceeded, kInterruptedText);
-    else if (isOwner && patience_.IsCancelled() && packet.Kind() != kError)
-      Fail(packet, kInterrupted, kInterruptedText);
-    else if (packet.Kind() == kError)
+    const bool isError = packet.Kind() == kError;
+    const bool isTimeout = session_.interrupted_ && (isFirst || isError);
+    if (isTimeout || (isOwner && patience_.IsCancelled() && !isError)) {
+      if (isFirst) isWorkDone_ = IsWorkDone(packet);
+      if (isError || !isWorkDone_) Fail(packet, isTimeout ? kTimeExceeded : kInterrupted, kInterruptedText);
+    } else if (isError) {
       session_.CheckTransaction(ServerError(packet), isOwner);
+    }
   });
+}
+
+// Queries and DO answer an interruption as if they had come to their end. Any other statement is through when it
+// answers without an error.
+bool TAnswerStream::IsWorkDone(const TPacketBuffer& packet) const {
+  if (packet.Kind() == kOk && awaited_ == awResult) return true;
+  TSQLParser parser(text_, !(session_.status_ & stNoBackslashEscapes));
+  TSQLToken verb;  // of the last statement
+  for (bool isFirst = true; parser.GetNext(); isFirst = parser.Token().Is(";"))
+    if (isFirst && !parser.Token().Is(";")) verb = parser.Token();
+  return packet.Kind() == kOk ? !verb.Is("DO") : !(verb.Is("SELECT") || verb.Is("WITH") || verb.Is("("));
 }
 
 // Receives a packet and keeps in mind how far the answer has come, so that anyone can read it to its end.

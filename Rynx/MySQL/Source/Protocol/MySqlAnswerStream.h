@@ -40,6 +40,7 @@ class TAnswerStream {
 
   void ReceiveFromWire(TPacketBuffer& packet, bool isOwner);
   void AwaitPacket(const TMySqlPatience& other);
+  bool IsWorkDone(const TPacketBuffer& packet) const;
   bool MayInterrupt();
   void InterruptIfCostly(size_t dropped);
   void Keep(const TPacketBuffer& packet);
@@ -54,6 +55,7 @@ class TAnswerStream {
   std::timed_mutex lock_;
   TAwaited awaited_ = awResult;
   bool moreResults_ = false;
+  bool isWorkDone_ = false;  // the result is that of a statement which was interrupted too late
   bool isDetached_ = false;  // the wire is another command's
   std::atomic<bool> isAbandoned_ = false;
   std::function<bool()> changesNothing_;  // set before isAbandoned_, and read only after it
