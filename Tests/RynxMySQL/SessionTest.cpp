@@ -133,6 +133,27 @@ TEST_P(Session, InterruptsALargeResultThatNobodyReads) {
   EXPECT_EQ(RowsOf(connection, "SELECT 1"), "1");
 }
 
+TEST_P(Session, KeepsNobodyWaitingForSlowRows) {
+  if (IsEmbedded()) GTEST_SKIP() << kHasAllRows;
+  TMySQLAPI& connection = Connect();
+  // They take 100 s, and what the server sends at once ends inside a row.
+  const auto slow = connection.Query("SELECT seq, REPEAT('x', 3000), SLEEP(0.1) FROM seq_1_to_1000", 0);
+  slow->AllowInterruptionIf([] { return true; });
+  const std::atomic<bool> isCancelled = true;
+  EXPECT_LT(SecondsOf([&] {
+              EXPECT_TRUE(TimesOut([&] { connection.Query("SELECT 1", 1); }));
+              EXPECT_EQ(ErrorOf([&] { connection.Query("SELECT 1", {0, &isCancelled}); }), kInterrupted);
+              for (int row = 1; row <= 20; ++row) {
+                ASSERT_TRUE(slow->Fetch());
+                EXPECT_EQ(slow->Row()[0].Text(), std::to_string(row));
+                EXPECT_EQ(slow->Row()[1].Text().size(), 3000u);
+              }
+              slow->Close();
+            }),
+            30);
+  EXPECT_EQ(RowsOf(connection, "SELECT 1"), "1");
+}
+
 TEST_P(Session, GivesUpAStatementWhoseTimeHasPassed) {
   TMySQLAPI& connection = Connect();
   connection.Query("SET @kept = 'kept'", 0);

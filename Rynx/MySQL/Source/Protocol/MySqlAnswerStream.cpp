@@ -112,24 +112,35 @@ void TAnswerStream::KeepText() {
 
 void TAnswerStream::Detach(const TMySqlPatience& other) {
   const auto lock = WaitFor(lock_, other);
-  TPacketBuffer packet;
-  for (size_t read = 0; !HasEnded() && session_.Connected(); read += packet.Size()) {
-    if (isAbandoned_) InterruptIfCostly(read);
-    AwaitPacket(other);
-    ReceiveFromWire(packet, false);
-    session_.Guard([&] { Keep(packet); });
-  }
+  if (!HasEnded()) ReadRest(other);
   isDetached_ = true;
 }
 
-// Returns when there is something to read, or when the answer's own time-out has to deal with the silence.
-void TAnswerStream::AwaitPacket(const TMySqlPatience& other) {
-  if (other.Timeout <= 0 && !other.Cancelled) return;
+void TAnswerStream::ReadRest(const TMySqlPatience& other) {
+  TPacketBuffer packet;
+  const auto start = steady_clock::now();
+  for (size_t read = 0; !HasEnded() && session_.Connected(); read += packet.Size()) {
+    AwaitPacket(other, start, read);
+    ReceiveFromWire(packet, false);
+    session_.Guard([&] { Keep(packet); });
+  }
+}
+
+// Reads ahead to the end of a packet, for this wait may be over before the packet is whole. The other command has
+// been waiting since then.
+void TAnswerStream::AwaitPacket(const TMySqlPatience& other, steady_clock::time_point since, size_t dropped) {
   TMySqlNet& net = session_.login_.Net;
-  if (net.WaitForData(0)) return;
-  for (const auto start = steady_clock::now(); !net.WaitForData(kPatienceStep.count());) {
-    CheckPatience(other, start);
-    if (patience_.Timeout > 0 && steady_clock::now() - start > seconds(patience_.Timeout)) return;
+  if (net.HasPacket()) return;
+  auto silentSince = steady_clock::now();
+  for (auto now = silentSince;; now = steady_clock::now()) {
+    if (isAbandoned_) InterruptIfCostly(now - since, dropped);
+    CheckPatience(other, since);
+    if (patience_.Timeout > 0 && now - silentSince > seconds(patience_.Timeout) && !session_.interrupted_ &&
+        !session_.Interrupt())
+      return;  // to Receive, which ends the session
+    session_.CheckInterruption();
+    if (session_.Guard([&] { return net.ReadAhead(kPatienceStep.count()); })) silentSince = now;
+    if (net.HasPacket() || net.Vio().Deadline().HasPassed()) return;
   }
 }
 
@@ -138,13 +149,11 @@ bool TAnswerStream::MayInterrupt() {
   return mayInterrupt_;
 }
 
-void TAnswerStream::InterruptIfCostly(size_t dropped) {
+void TAnswerStream::InterruptIfCostly(steady_clock::duration waited, size_t dropped) {
   constexpr size_t kCheapToRead = 4 << 20;
-  constexpr int kCheapToWait = 1000;
-  if (awaited_ == awRows && !moreResults_ &&
-      (dropped > kCheapToRead || !session_.login_.Net.WaitForData(kCheapToWait)) && MayInterrupt())
+  constexpr seconds kCheapToWait(1);
+  if (awaited_ == awRows && !moreResults_ && (dropped > kCheapToRead || waited > kCheapToWait) && MayInterrupt())
     session_.Interrupt();
-  session_.CheckInterruption();
 }
 
 void TAnswerStream::Keep(const TPacketBuffer& packet) {

@@ -39,10 +39,11 @@ class TAnswerStream {
   enum TAwaited : uint8_t { awNothing, awResult, awColumns, awRows };
 
   void ReceiveFromWire(TPacketBuffer& packet, bool isOwner);
-  void AwaitPacket(const TMySqlPatience& other);
+  void ReadRest(const TMySqlPatience& other);
+  void AwaitPacket(const TMySqlPatience& other, std::chrono::steady_clock::time_point since, size_t dropped = 0);
   bool IsWorkDone(const TPacketBuffer& packet) const;
   bool MayInterrupt();
-  void InterruptIfCostly(size_t dropped);
+  void InterruptIfCostly(std::chrono::steady_clock::duration waited, size_t dropped);
   void Keep(const TPacketBuffer& packet);
   void Step(TPacketBuffer& packet);
   void SendRequestedFile(TPacketBuffer& packet);

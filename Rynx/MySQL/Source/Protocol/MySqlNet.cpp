@@ -144,20 +144,59 @@ size_t TMySqlNet::ReceiveHeader() {
 void TMySqlNet::ReceiveGoodbye(size_t length) {
   constexpr size_t kLongest = 1024;
   std::string packet(std::min(length, kLongest), '\0');
-  ReadWire(packet.data(), packet.size());
+  Read(packet.data(), packet.size());
   ThrowGoodbye(packet);
 }
 
-void TMySqlNet::ReadInflated(char* to, size_t count) {
+bool TMySqlNet::HasPacket() const {
+  std::string_view rest = ahead_.View().substr(aheadRead_);
+  if (rest.size() > packetLimit_) return true;  // which Receive will refuse
+  for (size_t length = kMaxPayload; length == kMaxPayload; rest.remove_prefix(length)) {
+    if (rest.size() < kPacketHeader) return false;
+    length = LoadInt24(reinterpret_cast<const uint8_t*>(rest.data()));
+    rest.remove_prefix(kPacketHeader);
+    if (rest.size() < length) return false;
+  }
+  return true;
+}
+
+bool TMySqlNet::ReadAhead(int milliseconds) {
+  if (!vio_->WaitForData(milliseconds)) return false;
+  if (isCompressed_) {
+    ReceiveFrame();
+    return true;
+  }
+  char bytes[16384];
+  const size_t came = vio_->ReadSome(bytes, sizeof bytes);
+  if (came == 0 && !vio_->TimedOut()) ThrowLost();
+  DropRead();
+  std::copy_n(bytes, came, ahead_.Extend(came));
+  isAhead_ = true;
+  return came > 0;
+}
+
+void TMySqlNet::DropRead() {
+  ahead_.DropFront(aheadRead_);
+  aheadRead_ = 0;
+}
+
+void TMySqlNet::ReadFromAhead(char* to, size_t count) {
   for (;;) {
-    const size_t ready = std::min(count, inflated_.Size() - inflatedRead_);
-    std::copy_n(inflated_.Data() + inflatedRead_, ready, to);
-    inflatedRead_ += ready;
+    const size_t ready = std::min(count, ahead_.Size() - aheadRead_);
+    std::copy_n(ahead_.Data() + aheadRead_, ready, to);
+    aheadRead_ += ready;
     to += ready;
     count -= ready;
     if (count == 0) return;
+    if (!isCompressed_) break;
     ReceiveFrame();
   }
+  constexpr size_t kWorthKeeping = 1 << 20;
+  if (ahead_.Size() > kWorthKeeping) ahead_ = {};
+  ahead_.Clear();
+  aheadRead_ = 0;
+  isAhead_ = false;
+  ReadWire(to, count);
 }
 
 void TMySqlNet::ReceiveFrame() {
@@ -168,25 +207,24 @@ void TMySqlNet::ReceiveFrame() {
   // A server that finds a command too large answers without having counted its last frames.
   if (header[3] < frameNumber_) {
     ReadFrameContent(size, plainSize);
-    if (RefusesSize(inflated_.View())) return;
-    if (header[3] == 0 && inflated_.Size() > kPacketHeader) ThrowGoodbye(inflated_.View().substr(kPacketHeader));
+    if (RefusesSize(ahead_.View())) return;
+    if (header[3] == 0 && ahead_.Size() > kPacketHeader) ThrowGoodbye(ahead_.View().substr(kPacketHeader));
   }
   CheckNumber("ReceiveCompHeader: Net packets out of order: received[%d], expected[%d]", header[3], frameNumber_);
   ReadFrameContent(size, plainSize);
 }
 
 void TMySqlNet::ReadFrameContent(size_t size, size_t plainSize) {
-  inflated_.Clear();
-  inflatedRead_ = 0;
+  DropRead();
   if (plainSize == 0) {
-    ReadWire(inflated_.Extend(size), size);
+    ReadWire(ahead_.Extend(size), size);
     return;
   }
   frame_.Clear();
   char* const packed = frame_.Extend(size);
   ReadWire(packed, size);
   const auto bytes = [](char* at, size_t count) { return std::span(reinterpret_cast<uint8_t*>(at), count); };
-  if (!kelvorn::Uncompress(bytes(packed, size), bytes(inflated_.Extend(plainSize), plainSize)))
+  if (!kelvorn::Uncompress(bytes(packed, size), bytes(ahead_.Extend(plainSize), plainSize)))
     throw EMySqlException(1157, "Couldn't uncompress communication packet");
 }
 

@@ -19,7 +19,7 @@ class TMySqlNet {
   explicit TMySqlNet(std::unique_ptr<TZnVio> vio) : vio_(std::move(vio)) {}
 
   // Everything after the login travels compressed.
-  void UseCompression() { isCompressed_ = true; }
+  void UseCompression() { isCompressed_ = isAhead_ = true; }
 
   // What the login announces.
   static constexpr uint32_t kMaxPacketSize = 1 << 30;
@@ -58,7 +58,11 @@ class TMySqlNet {
   }
 
   // Whether something arrives within that time.
-  bool WaitForData(int milliseconds) { return inflatedRead_ < inflated_.Size() || vio_->WaitForData(milliseconds); }
+  bool WaitForData(int milliseconds) { return aheadRead_ < ahead_.Size() || vio_->WaitForData(milliseconds); }
+  // For those who cannot wait in Receive until the rest of a packet comes: whether the next one has been read ahead
+  // to its last byte, and a step towards it, which takes what comes within that time; false when nothing does.
+  bool HasPacket() const;
+  bool ReadAhead(int milliseconds);
 
   TZnVio& Vio() { return *vio_; }
 
@@ -76,8 +80,8 @@ class TMySqlNet {
   void WriteCompressed(std::string_view stream);
 
   void Read(void* to, size_t count) {
-    if (isCompressed_)
-      ReadInflated(static_cast<char*>(to), count);
+    if (isAhead_)
+      ReadFromAhead(static_cast<char*>(to), count);
     else
       ReadWire(to, count);
   }
@@ -85,7 +89,8 @@ class TMySqlNet {
     if (const size_t got = vio_->Read(to, count); got < count) WaitOn(static_cast<char*>(to) + got, count - got);
   }
   void WaitOn(char* to, size_t count);
-  void ReadInflated(char* to, size_t count);
+  void ReadFromAhead(char* to, size_t count);
+  void DropRead();
   void ReceiveFrame();
   void ReadFrameContent(size_t size, size_t plainSize);
   [[noreturn]] void ThrowLost() const;
@@ -95,10 +100,13 @@ class TMySqlNet {
   size_t packetLimit_ = 1 << 20;
   uint8_t packetNumber_ = 0;
 
+  // Packets, or pieces of them: what the frames hold, or what ReadAhead has met.
+  TPacketBuffer ahead_;
+  size_t aheadRead_ = 0;
+  bool isAhead_ = false;  // there may be some, or frames
+
   bool isCompressed_ = false;
   uint8_t frameNumber_ = 0;
-  TPacketBuffer inflated_;  // packets, or pieces of them, as the frames hold them
-  size_t inflatedRead_ = 0;
   TPacketBuffer frame_;
   kelvorn::TCompressor compressor_;
 };

@@ -23,6 +23,11 @@ class TPacketBuffer {
   uint8_t Kind() const { return size_ > 0 ? static_cast<uint8_t>(data_[0]) : 0xFD; }
 
   void Clear() { size_ = 0; }
+  void DropFront(size_t count) {
+    if (count == 0) return;
+    size_ -= count;
+    std::memmove(data_.get(), data_.get() + count, size_);
+  }
 
   // Room for more bytes behind the present ones. There is always one byte to spare, so that even an empty value has
   // an address.
