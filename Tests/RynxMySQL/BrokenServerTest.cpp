@@ -318,6 +318,31 @@ TEST(BrokenServer, AnswersAnInterruptionTooLate) {
     }
 }
 
+// Between two statements, a KILL QUERY makes servers forget the results that they have announced.
+TEST(BrokenServer, ForgetsAResult) {
+  for (const bool isForgotten : {true, false}) {
+    const TScriptedServer server({[isForgotten](TScriptedClient& client) {
+      client.Login();
+      client.Expect("\x03q; q");
+      client.Send(std::string("\0\0\0\x0A\0\0\0", 7));
+      client.Expect(std::string("\x1B\0\0", 3));  // whose answer is numbered anew
+      client.NextNumber = 2;
+      if (!isForgotten) client.Send(OkPacket());
+      client.NextNumber = 1;
+      client.Send(EofPacket());
+      client.ServeUntilQuit();
+    }});
+    auto options = OptionsFor(server);
+    options.Interrupt = [](uint32_t) {};
+    TConnection connection(options);
+    std::atomic<bool> mark = false;
+    const auto answer = connection.Query("q; q", {0, &mark});
+    connection.Cancel(mark);
+    EXPECT_EQ(ErrorOf([&] { answer->NextResult(); }), isForgotten ? kInterrupted : 0);
+    connection.Ping();
+  }
+}
+
 // While a cancel still waits for the command's end, the connection may be opened anew.
 TEST(BrokenServer, HangsUpDuringACancel) {
   std::atomic<bool> isAsked = false, isKilled = false;

@@ -82,6 +82,8 @@ void TMySqlRelay::Serve(TServerCommand command, TPacketReader request) {
       connection_.Check(!text || library_.mysql_errno(mysql_));
       return net_.Send(text);
     }
+    case scSetOption:
+      return SendEnd();
     case scResetStmt:
       StatementOf(request).DropLongData();
       break;

@@ -49,7 +49,10 @@ bool TAnswerStream::IsWorkDone(const TPacketBuffer& packet) const {
 
 // Receives a packet and keeps in mind how far the answer has come, so that anyone can read it to its end.
 void TAnswerStream::Step(TPacketBuffer& packet) {
-  session_.login_.Net.Receive(packet);
+  if (isAnnounced_)
+    ReceiveAnnounced(packet);
+  else
+    session_.login_.Net.Receive(packet);
   if (awaited_ == awResult && packet.Kind() == kFileRequest) SendRequestedFile(packet);
 
   if (packet.Kind() == kError) {
@@ -68,6 +71,17 @@ void TAnswerStream::Step(TPacketBuffer& packet) {
   }
 }
 
+// The head of a result that the server has announced, or an error if it has forgotten that.
+void TAnswerStream::ReceiveAnnounced(TPacketBuffer& packet) {
+  AwaitPacket(0, steady_clock::now());
+  session_.login_.Net.Receive(packet);
+  isAnnounced_ = false;
+  if (!isAsked_ || !IsEndOfRows(packet)) return;
+  isAsked_ = false;
+  session_.NoteStatus(ReadEnd(packet).Status);
+  WriteError(packet, kInterrupted, kInterruptedText);
+}
+
 // Leaves what the server says to the file in the packet.
 void TAnswerStream::SendRequestedFile(TPacketBuffer& packet) {
   TMySqlNet& net = session_.login_.Net;
@@ -82,7 +96,8 @@ void TAnswerStream::SendRequestedFile(TPacketBuffer& packet) {
 
 void TAnswerStream::EndResult(uint16_t status) {
   session_.NoteStatus(status);
-  if (status & stMoreResults)
+  isAnnounced_ = status & stMoreResults;
+  if (isAnnounced_)
     awaited_ = awResult;
   else
     End();
@@ -91,6 +106,11 @@ void TAnswerStream::EndResult(uint16_t status) {
 void TAnswerStream::End() {
   awaited_ = awNothing;
   session_.WorkFor(nullptr);
+  if (!std::exchange(isAsked_, false)) return;
+  TPacketBuffer answer;
+  session_.login_.Net.Vio().SetReceiveTimeout(session_.shortTimeout_);
+  session_.login_.Net.Receive(answer);
+  if (!IsEndOfRows(answer)) throw EMySqlException(2027);
 }
 
 // The server sees the command through; its owner gets an error of ours in place of the rest.
@@ -129,12 +149,14 @@ void TAnswerStream::ReadRest(const TMySqlPatience& other) {
 // Reads ahead to the end of a packet, for this wait may be over before the packet is whole. The other command has
 // been waiting since then.
 void TAnswerStream::AwaitPacket(const TMySqlPatience& other, steady_clock::time_point since, size_t dropped) {
+  constexpr seconds kUsualSilence(1);
   TMySqlNet& net = session_.login_.Net;
   if (net.HasPacket()) return;
   auto silentSince = steady_clock::now();
   for (auto now = silentSince;; now = steady_clock::now()) {
     if (isAbandoned_) InterruptIfCostly(now - since, dropped);
     CheckPatience(other, since);
+    if (isAnnounced_ && !isAsked_ && session_.isKilled_ && now - silentSince > kUsualSilence) AskForAnnounced();
     if (patience_.Timeout > 0 && now - silentSince > seconds(patience_.Timeout) && !session_.interrupted_ &&
         !session_.Interrupt())
       return;  // to Receive, which ends the session
@@ -142,6 +164,15 @@ void TAnswerStream::AwaitPacket(const TMySqlPatience& other, steady_clock::time_
     if (session_.Guard([&] { return net.ReadAhead(kPatienceStep.count()); })) silentSince = now;
     if (net.HasPacket() || net.Vio().Deadline().HasPassed()) return;
   }
+}
+
+// Between two statements of a text, a KILL QUERY makes servers forget the results that they have announced. So we
+// send a command whose answer, the end of rows, cannot be taken for a result. It comes in place of the results, or
+// behind them.
+void TAnswerStream::AskForAnnounced() {
+  constexpr std::string_view kMultiStatementsOn("\0\0", 2);  // as they are
+  isAsked_ = true;
+  session_.Guard([&] { session_.login_.Net.SendBehind(scSetOption, kMultiStatementsOn); });
 }
 
 bool TAnswerStream::MayInterrupt() {

@@ -41,6 +41,8 @@ class TAnswerStream {
   void ReceiveFromWire(TPacketBuffer& packet, bool isOwner);
   void ReadRest(const TMySqlPatience& other);
   void AwaitPacket(const TMySqlPatience& other, std::chrono::steady_clock::time_point since, size_t dropped = 0);
+  void ReceiveAnnounced(TPacketBuffer& packet);
+  void AskForAnnounced();
   bool IsWorkDone(const TPacketBuffer& packet) const;
   bool MayInterrupt();
   void InterruptIfCostly(std::chrono::steady_clock::duration waited, size_t dropped);
@@ -56,8 +58,10 @@ class TAnswerStream {
   std::timed_mutex lock_;
   TAwaited awaited_ = awResult;
   bool moreResults_ = false;
-  bool isWorkDone_ = false;  // the result is that of a statement which was interrupted too late
-  bool isDetached_ = false;  // the wire is another command's
+  bool isAnnounced_ = false;  // the result that is awaited
+  bool isAsked_ = false;      // whether the server still has it
+  bool isWorkDone_ = false;   // the result is that of a statement which was interrupted too late
+  bool isDetached_ = false;   // the wire is another command's
   std::atomic<bool> isAbandoned_ = false;
   std::function<bool()> changesNothing_;  // set before isAbandoned_, and read only after it
   bool mayInterrupt_ = false;

@@ -41,6 +41,7 @@ void ThrowGoodbye(std::string_view packet) {
 
 void TMySqlNet::SendCommand(TServerCommand command, std::string_view head, std::string_view body) {
   packetNumber_ = frameNumber_ = 0;
+  hasNumbers_ = true;
   std::string start(1, static_cast<char>(command));
   try {
     SendPacket(start.append(head), body);
@@ -134,7 +135,7 @@ size_t TMySqlNet::ReceiveHeader() {
   uint8_t header[4];
   Read(header, sizeof header);
   // Frames have numbers of their own, and servers disagree about those of the packets inside.
-  if (!isCompressed_) {
+  if (!isCompressed_ && hasNumbers_) {
     if (header[3] == 0 && packetNumber_ != 0) ReceiveGoodbye(LoadInt24(header));
     CheckNumber("ReceiveHeader: Net packets out of order: received[%d], expected[%d]", header[3], packetNumber_);
   }
@@ -205,12 +206,13 @@ void TMySqlNet::ReceiveFrame() {
   const size_t size = LoadInt24(header);
   const size_t plainSize = LoadInt24(header + 4);
   // A server that finds a command too large answers without having counted its last frames.
-  if (header[3] < frameNumber_) {
+  if (header[3] < frameNumber_ && hasNumbers_) {
     ReadFrameContent(size, plainSize);
     if (RefusesSize(ahead_.View())) return;
     if (header[3] == 0 && ahead_.Size() > kPacketHeader) ThrowGoodbye(ahead_.View().substr(kPacketHeader));
   }
-  CheckNumber("ReceiveCompHeader: Net packets out of order: received[%d], expected[%d]", header[3], frameNumber_);
+  if (hasNumbers_)
+    CheckNumber("ReceiveCompHeader: Net packets out of order: received[%d], expected[%d]", header[3], frameNumber_);
   ReadFrameContent(size, plainSize);
 }
 

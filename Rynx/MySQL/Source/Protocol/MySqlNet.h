@@ -31,6 +31,12 @@ class TMySqlNet {
 
   // Sends a command in one write; the body may be large. Both sides count their packets anew.
   void SendCommand(TServerCommand command, std::string_view head, std::string_view body);
+  // Sends a command although the answer to the one before may still be on its way. Numbers do not tell the packets of
+  // the two apart then, so the content has to.
+  void SendBehind(TServerCommand command, std::string_view body) {
+    SendCommand(command, {}, body);
+    hasNumbers_ = false;
+  }
   // Sends a packet that goes on with the conversation.
   void Send(std::string_view body) { SendPacket({}, body); }
   // Sends the content of a file: small packets, but many in one write.
@@ -99,6 +105,7 @@ class TMySqlNet {
   std::function<bool()> onSilence_;
   size_t packetLimit_ = 1 << 20;
   uint8_t packetNumber_ = 0;
+  bool hasNumbers_ = true;  // false: the next packet may belong to either of two answers
 
   // Packets, or pieces of them: what the frames hold, or what ReadAhead has met.
   TPacketBuffer ahead_;

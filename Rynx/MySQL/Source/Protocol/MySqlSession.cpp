@@ -85,10 +85,15 @@ void TMySqlSession::SendClosedStatements() {
     login_.Net.SendCommand(scCloseStmt, {reinterpret_cast<const char*>(&id), sizeof id}, {});
 }
 
+void TMySqlSession::KillQuery() {
+  killQuery_(login_.ThreadId);
+  isKilled_ = true;
+}
+
 bool TMySqlSession::Interrupt() {
   if (std::exchange(triedToInterrupt_, true) || !killQuery_ || login_.Net.Vio().Deadline().HasPassed()) return false;
   try {
-    killQuery_(login_.ThreadId);
+    KillQuery();
   } catch (const std::exception&) {
     return false;
   }
@@ -164,7 +169,7 @@ void TMySqlSession::WorkFor(const std::atomic<bool>* mark) {
   const std::lock_guard lock(cancelLock_);
   worksFor_ = mark;
   ++workNumber_;
-  isSendingRows_ = false;
+  isSendingRows_ = isKilled_ = false;
   workChanged_.notify_all();
 }
 
@@ -185,7 +190,7 @@ void TMySqlSession::Cancel(const std::atomic<bool>& mark) {
   for (int i = 0; i < kAttempts && !hasEnded() && killQuery_; ++i) {
     const bool hadBegun = isSendingRows_;
     try {
-      killQuery_(login_.ThreadId);
+      KillQuery();
     } catch (const std::exception&) {
       if (workChanged_.wait_for(lock, kPatience, hasEnded)) return;
       connected_ = false;

@@ -80,6 +80,7 @@ class TMySqlSession {
   void WorkFor(const std::atomic<bool>* mark);
   void ForgetMark(const std::atomic<bool>* mark);
   void SendClosedStatements();
+  void KillQuery();
   // Asks the server to end the running command, which it still answers. False when that cannot be done.
   bool Interrupt();
   // Ends the session when the server goes on and on after an interruption.
@@ -129,6 +130,7 @@ class TMySqlSession {
   const std::atomic<bool>* worksFor_ = nullptr;
   uint32_t workNumber_ = 0;  // of that command, for its owner may have another one soon
   std::atomic<bool> isSendingRows_ = false;
+  std::atomic<bool> isKilled_ = false;  // it has got a KILL QUERY
 
   std::mutex notesLock_;
   std::list<uint32_t> closedStatements_;

@@ -24,6 +24,7 @@ enum class TServerCommand : uint8_t {
   scLongData = 24,
   scCloseStmt = 25,
   scResetStmt = 26,
+  scSetOption = 27,
 };
 using enum TServerCommand;
 
