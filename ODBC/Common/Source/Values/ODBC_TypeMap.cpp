@@ -5,11 +5,18 @@
 
 #include "Base/Errors.h"
 #include "Columns/MyTypeMap.h"
+#include "Data/DateTime.h"
+#include "Data/Numeric.h"
 
 namespace odbc {
 namespace {
 
 using namespace rynx;
+
+// The types below that hold ODBC's structures have their fields in the same places.
+static_assert(sizeof(TODBCDate) == sizeof(SQL_DATE_STRUCT) && sizeof(TODBCTime) == sizeof(SQL_TIME_STRUCT) &&
+              sizeof(TSQLTimeStamp) == sizeof(SQL_TIMESTAMP_STRUCT) &&
+              sizeof(TNumeric) == sizeof(SQL_NUMERIC_STRUCT));
 
 // Interval types of ODBC and of the driver run side by side.
 constexpr int kIntervalDistance = static_cast<int>(dtIntervalYear) - SQL_INTERVAL_YEAR;
