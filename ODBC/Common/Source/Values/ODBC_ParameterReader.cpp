@@ -69,7 +69,7 @@ TConvertStatus DateOf(TConvertInfo& info) {
 
 // Whether the server would write a time like that. It may be negative and have a fraction, which ODBC's structure has
 // no room for.
-bool IsServerTime(std::string_view text) {
+bool ReadsAsServerTime(std::string_view text) {
   const char* at = text.data() + text.starts_with('-');
   const char* const end = text.data() + text.size();
   for (const auto& [most, next] : {std::pair(838u, ':'), {59u, ':'}, {59u, '.'}}) {
@@ -105,9 +105,7 @@ struct TRangeCheck {
   TSQLState operator()(const TODBCDate& date) const {
     return date.Year >= 0 && date.Year <= 9999 && date.Month <= 12 && date.Day <= 31 ? ssSuccess : ss22008;
   }
-  TSQLState operator()(const TODBCTime& time) const {
-    return time.Hour <= 838 && time.Minute < 60 && time.Second < 60 ? ssSuccess : ss22008;
-  }
+  TSQLState operator()(const TODBCTime& time) const { return IsServerTime(time) ? ssSuccess : ss22008; }
   TSQLState operator()(const TSQLTimeStamp& moment) const {
     const bool isTime = IsValidTime(moment.Time()) && moment.Fractions < 1'000'000'000;
     return isTime ? (*this)(moment.Date()) : ss22008;
@@ -176,7 +174,7 @@ TSQLState TParameterReader::Read(const void* data, size_t size, TParamValue& val
   if (to_ == dtODBCTime && (from_ == dtAStr || from_ == dtWStr)) {
     value = ValueOf(from_, data, size);
     const std::string_view text = std::get<TTextValue>(value).Text;
-    if (IsServerTime(text)) return ssSuccess;
+    if (ReadsAsServerTime(text)) return ssSuccess;
     TSQLTimeStamp moment;
     if (ConvertDate(text, moment, *formats_) == csSuccess) return ReadTime(moment, value);
   }

@@ -35,10 +35,7 @@ struct TWireWriter {
   void operator()(TTextValue text) const { Params.AddText(text.Text); }
   void operator()(TBytesValue bytes) const { Params.AddBytes(bytes.Bytes); }
   void operator()(const TODBCDate& date) const { IsValidDate(date) ? Params.AddDate(date) : AddAsText(date); }
-  void operator()(const TODBCTime& time) const {
-    const bool exists = time.Hour <= 838 && time.Minute < 60 && time.Second < 60;
-    exists ? Params.AddTime(time) : AddAsText(time);
-  }
+  void operator()(const TODBCTime& time) const { IsServerTime(time) ? Params.AddTime(time) : AddAsText(time); }
   // MySQL stores a binary one without its fraction in a text column.
   void operator()(const TSQLTimeStamp& timeStamp) const {
     IsValidTimeStamp(timeStamp) && !IsForMySQL ? Params.AddTimeStamp(timeStamp) : AddAsText(timeStamp);

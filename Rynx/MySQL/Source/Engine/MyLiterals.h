@@ -30,6 +30,11 @@ struct TDecimalValue {
 using TParamValue = std::variant<std::monostate, int64_t, uint64_t, double, TDecimalValue, TTextValue, TBytesValue,
                                  TODBCDate, TODBCTime, TSQLTimeStamp>;
 
+// Whether it is one of the server's, which go beyond a day.
+constexpr bool IsServerTime(const TODBCTime& time) {
+  return time.Hour <= 838 && time.Minute < 60 && time.Second < 60;
+}
+
 // Write a date or time as the server reads it, and answer its end: at most kDateTimeText bytes. What does not exist
 // is left to the server, which refuses it.
 inline char* WriteMoment(char* to, const TODBCDate& date) {
