@@ -136,6 +136,13 @@ TEST_F(DataAtExecution, CanBeGivenUp) {
   Put("kept");
   ASSERT_EQ(Next(), 0);
   EXPECT_EQ(Client.Ask("SELECT a FROM d"), (TTextRows{{"kept"}}));
+
+  Statement.Prepare("SELECT a, b FROM d WHERE a = ?");
+  ASSERT_EQ(Statement.Execute(), SQL_NEED_DATA);
+  Statement.Check(SQLCancel(Statement.Handle()));
+  SQLSMALLINT columns = 0;
+  Statement.Check(SQLNumResultCols(Statement.Handle(), &columns));
+  EXPECT_EQ(columns, 2);
 }
 
 TEST_F(DataAtExecution, EndsWithAPieceThatMakesNoValue) {

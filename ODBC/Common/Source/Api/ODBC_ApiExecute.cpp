@@ -9,7 +9,7 @@ using namespace odbc;
 namespace {
 
 constexpr TStates kNone;
-constexpr TStates kCursorOpen(ssFetching, ssNeedColumnData, ssBoundColumns, ssFetched);
+constexpr TStates kCursorOpen(ssFetching, ssNeedColumnData, ssFetched);
 
 void SetSQL(TODBCStatement& statement, TTextIn text) {
   statement.CheckState(kNone, kCursorOpen);
@@ -59,7 +59,7 @@ SQLRETURN SQL_API SQLExecDirect(SQLHSTMT handle, SQLCHAR* text, SQLINTEGER lengt
 SQLRETURN SQL_API SQLExecute(SQLHSTMT handle) {
   return Call<TODBCStatement>(handle, [](TODBCStatement& statement) {
     statement.CheckState(TStates(ssInactive, ssNeedParamData, ssParamDataAvailable, ssNeedColumnData),
-                         TStates(ssFetching, ssBoundColumns, ssFetched));
+                         TStates(ssFetching, ssFetched));
     return statement.Execution().Execute(true);
   });
 }

@@ -40,7 +40,7 @@ SQLRETURN SQL_API SQLGetData(SQLHSTMT handle, SQLUSMALLINT column, SQLSMALLINT c
                              SQLLEN capacity, SQLLEN* length) {
   return Call<TODBCStatement>(handle, [&](TODBCStatement& statement) {
     statement.CheckState(TStates(ssInactive, ssNeedParamData, ssNeedColumnData),
-                         TStates(ssSqlParsed, ssPrepared, ssBoundParams, ssExecuted, ssBoundColumns, ssFetched));
+                         TStates(ssSqlParsed, ssExecuted, ssFetched));
     const bool isOutput = statement.State() == ssParamDataAvailable;
     if (column == 0 ? isOutput || statement.UseBookmarks == ubOff : column > statement.IRD().Count())
       throw EODBCError(ss07009);

@@ -26,7 +26,7 @@ void Ignore(S&, V) {}
 // Attributes of the cursor belong to the result that a prepared or executed statement already has.
 void CheckBeforePrepare(const S& statement) {
   if (statement.State() >= ssExecuted) throw EODBCError(ss24000);
-  if (statement.State() >= ssPrepared) throw EODBCError(ssHY011);
+  if (statement.State() > ssSqlParsed) throw EODBCError(ssHY011);
 }
 
 constexpr struct TCursorValue {

@@ -54,7 +54,7 @@ void TODBCExecution::PutData(SQLPOINTER data, SQLLEN length) {
   try {
     parameters_.Put(data, length);
   } catch (...) {
-    statement_.SetState(ssPrepared);  // the execution is given up: this is how the driver manager sees it, too
+    statement_.SetState(ssSqlParsed);  // the execution is given up: this is how the driver manager sees it, too
     throw;
   }
 }

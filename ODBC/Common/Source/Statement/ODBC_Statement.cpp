@@ -139,7 +139,6 @@ void TODBCStatement::OpenResult() {
 }
 
 void TODBCStatement::OpenRows(rynx::TMySQLFieldDescs fields, rynx::TMemData rows) {
-  SetSQL({});
   records_.Open(std::move(fields), std::move(rows));
   OpenCursor();
 }
@@ -178,7 +177,7 @@ void TODBCStatement::Break() {
 void TODBCStatement::CancelIdle() {
   Diagnostics().Clear();
   if (state_ == ssNeedColumnData) return positioned_->CancelNeedPutData();
-  if (state_ == ssNeedParamData) state_ = ssPrepared;
+  if (state_ == ssNeedParamData) state_ = ssSqlParsed;
   try {
     if (state_ == ssParamDataAvailable) execution_.LeaveOutputs();
     if (state_ == ssFetching || state_ == ssFetched) Close();

@@ -14,14 +14,11 @@ namespace odbc {
 enum class TStatementState : uint8_t {
   ssInactive,
   ssSqlParsed,
-  ssPrepared,
   ssNeedParamData,
-  ssBoundParams,
   ssExecuted,
   ssParamDataAvailable,
   ssFetching,
   ssNeedColumnData,
-  ssBoundColumns,
   ssFetched,
 };
 using enum TStatementState;
@@ -45,7 +42,7 @@ class TStates {
 
 // An execution has stopped half-way, until the application has put or read the values that it goes on with.
 constexpr TStates kAwaitingData(ssNeedParamData, ssParamDataAvailable, ssNeedColumnData);
-constexpr TStates kNoCursor(ssInactive, ssSqlParsed, ssPrepared, ssBoundParams, ssExecuted);
+constexpr TStates kNoCursor(ssInactive, ssSqlParsed, ssExecuted);
 
 class TODBCPositioned;
 
