@@ -1,4 +1,4 @@
-// What a TLS client offers, whom it believes, and what it forgives.
+// What a TLS client offers, and whom it believes.
 #pragma once
 
 #include <bitset>
@@ -7,6 +7,7 @@
 #include <span>
 #include <string>
 
+#include "Secure/SSLSecurityOptions.h"
 #include "Secure/Storage.h"
 
 namespace kelvorn {
@@ -41,20 +42,6 @@ using TKvCertificateStatusSet = std::bitset<csOtherError + 1>;
 // the certificate itself.
 using TKvRemoteCertificateValidationEvent = std::function<void(
     const TKvCertificate& certificate, std::span<const TKvCertificate> chain, TKvCertificateStatusSet& errors)>;
-
-struct TKvSSLSecurityOptions {
-  // Expired, or not yet valid.
-  bool IgnoreServerCertificateValidity = false;
-  // Made for another use. Also made for another name, unless the system's authorities are all that vouches for it:
-  // anybody can have a certificate of theirs for some name.
-  bool IgnoreServerCertificateConstraints = false;
-  // A weak signature.
-  bool IgnoreServerCertificateInsecurity = false;
-  // Any issuer.
-  bool TrustServerCertificate = false;
-  // The server as its own issuer.
-  bool TrustSelfSignedCertificate = false;
-};
 
 struct TKvSSLClientOptions {
   std::string CipherSuites;  // for the versions before 1.3, in OpenSSL's words; empty: its own choice

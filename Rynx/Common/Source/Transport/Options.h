@@ -6,6 +6,7 @@
 #include <string>
 #include <tuple>
 
+#include "Secure/SSLSecurityOptions.h"
 #include "Transport/Deadline.h"
 
 namespace rynx {
@@ -52,17 +53,12 @@ struct THttpOptions {
   }
 };
 
-struct TSSLOptions {
+struct TSSLOptions : kelvorn::TKvSSLSecurityOptions {
   bool Enabled = false;
   std::string CA;  // files
   std::string Cert;
   std::string Key;
   std::string Cipher;
-  bool IgnoreServerCertificateValidity = false;
-  bool IgnoreServerCertificateConstraints = false;
-  bool IgnoreServerCertificateInsecurity = false;
-  bool TrustServerCertificate = false;
-  bool TrustSelfSignedCertificate = false;
   std::string WalletPath;
   std::string WalletReg;
   std::string ServerCertDN;

@@ -51,13 +51,8 @@ bool HasSubject(const TKvCertificate& certificate, std::string_view name) {
 TKvSSLClientOptions ClientOptions(TKvSSLClientOptions options, const TSSLOptions& ssl) {
   ChooseStorage(ssl, options);
   options.ImportFiles(ssl.CA, ssl.Cert, ssl.Key);
-  options.SecurityOptions = {
-      .IgnoreServerCertificateValidity = ssl.IgnoreServerCertificateValidity,
-      .IgnoreServerCertificateConstraints = ssl.IgnoreServerCertificateConstraints,
-      .IgnoreServerCertificateInsecurity = ssl.IgnoreServerCertificateInsecurity || !options.CACertName.empty(),
-      .TrustServerCertificate = ssl.TrustServerCertificate,
-      .TrustSelfSignedCertificate = ssl.TrustSelfSignedCertificate,
-  };
+  options.SecurityOptions = ssl;
+  if (!options.CACertName.empty()) options.SecurityOptions.IgnoreServerCertificateInsecurity = true;
   if (!ssl.ServerCertDN.empty())
     options.OnServerCertificateValidation = [name = ssl.ServerCertDN, next = options.OnServerCertificateValidation](
                                                 const TKvCertificate& certificate, auto chain, auto& errors) {
