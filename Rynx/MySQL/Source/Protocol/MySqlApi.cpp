@@ -15,7 +15,11 @@ void TMySQLAPI::Connect(const TMySqlOptions& options, const std::function<void()
   Close();
   // The embedded server is no peer, and may take long to start.
   const TDeadline deadline = TDeadline::OfSeconds(IsEmbedded() ? 0 : options.ConnectTimeout);
-  session_ = std::make_shared<TMySqlSession>(LogIn(options), options);
+  auto session = std::make_shared<TMySqlSession>(LogIn(options), options);
+  {
+    const std::lock_guard guard(replacing_);
+    session_.swap(session);
+  }
   const TDeadlineScope connecting = session_->HoldTo(deadline);
   try {
     if (setUp) setUp();
@@ -56,7 +60,11 @@ void TMySQLAPI::FinishAnswer(TMySqlPatience patience) {
 
 void TMySQLAPI::Cancel(std::atomic<bool>& mark) {
   mark = true;
-  const std::shared_ptr<TMySqlSession> session = Session();  // a reconnect may replace it meanwhile
+  std::shared_ptr<TMySqlSession> session;
+  {
+    const std::lock_guard guard(replacing_);
+    session = Session();
+  }
   session->Cancel(mark);
 }
 

@@ -8,6 +8,7 @@
 #include <atomic>
 #include <functional>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <span>
 #include <string>
@@ -197,6 +198,7 @@ class TMySQLAPI {
   const std::shared_ptr<TMySqlSession>& Session() const;
 
   std::shared_ptr<TMySqlSession> session_;
+  std::mutex replacing_;  // the session, which another thread may be about to cancel
 };
 
 // Speaks the client/server protocol itself.
