@@ -30,6 +30,10 @@ void Open() {
   if (!display) return;
   XSetIOErrorExitHandler(display, InsteadOfExit, nullptr);
   fl_open_display(display);
+  // For the whole process, which has no windows of FLTK's own, or the display would be open.
+  Fl::scheme("gtk+");
+  Fl::background(240, 240, 240);
+  Fl::background2(255, 255, 255);
 }
 
 }  // namespace
