@@ -135,22 +135,29 @@ TEST(ServerChanges, HitNoNeighbourOfARowWhoseKeyIsKnownInPart) {
   EXPECT_EQ(client.Ask("SELECT n FROM t"), TTextRows{{"1"}});
 }
 
-TEST(ServerChanges, FindARowByTheNumberThatTheServerHasRounded) {
-  for (const char* type : {"DOUBLE(9,2)", "FLOAT(9,2)"})
-    for (const SQLSMALLINT buffer : {SQL_C_DOUBLE, SQL_C_CHAR}) {
-      SCOPED_TRACE(type + std::to_string(buffer));
-      const TDatabaseClient client(std::string("CREATE TABLE t (n INT, name CHAR(1), k ") + type +
-                                   " PRIMARY KEY); INSERT t VALUES (1, 'a', 1.01), (2, 'b', 50)");
-      TCursor cursor(client, SQL_CURSOR_STATIC, 1, "SELECT * FROM t ORDER BY n");
-      const std::string key = buffer == SQL_C_CHAR ? "1.005" : Raw(1.005);
-      char value[20] = {};
-      cursor.Check(SQLBindCol(cursor.Handle(), 3, buffer, value, sizeof value, nullptr));
-      cursor.Scroll(SQL_FETCH_LAST);
-      key.copy(value, sizeof value);
-      EXPECT_EQ(cursor.SetPos(1, SQL_UPDATE), SQL_SUCCESS);
-      EXPECT_EQ(cursor.SetPos(1, SQL_DELETE), SQL_SUCCESS);
-      EXPECT_EQ(client.Ask("SELECT n FROM t"), TTextRows{{"1"}});
-    }
+TEST(ServerChanges, FindARowByTheValueThatTheServerHasRounded) {
+  const struct {
+    const char* Type;
+    SQLSMALLINT Buffer;
+    std::string Key;
+  } cases[] = {
+      {"DOUBLE(9,2)", SQL_C_DOUBLE, Raw(1.005)}, {"DOUBLE(9,2)", SQL_C_CHAR, "1.005"},
+      {"FLOAT(9,2)", SQL_C_DOUBLE, Raw(1.005)},  {"FLOAT(9,2)", SQL_C_CHAR, "1.005"},
+      {"TIME", SQL_C_CHAR, "00:00:02.345"},      {"TIME(2)", SQL_C_CHAR, "00:00:02.345"},
+  };
+  for (const auto& [type, buffer, key] : cases) {
+    SCOPED_TRACE(type + std::to_string(buffer));
+    const TDatabaseClient client(std::string("CREATE TABLE t (n INT, name CHAR(1), k ") + type +
+                                 " PRIMARY KEY); INSERT t VALUES (1, 'a', 1.01), (2, 'b', 50)");
+    TCursor cursor(client, SQL_CURSOR_STATIC, 1, "SELECT * FROM t ORDER BY n");
+    char value[20] = {};
+    cursor.Check(SQLBindCol(cursor.Handle(), 3, buffer, value, sizeof value, nullptr));
+    cursor.Scroll(SQL_FETCH_LAST);
+    key.copy(value, sizeof value);
+    EXPECT_EQ(cursor.SetPos(1, SQL_UPDATE), SQL_SUCCESS);
+    EXPECT_EQ(cursor.SetPos(1, SQL_DELETE), SQL_SUCCESS);
+    EXPECT_EQ(client.Ask("SELECT n FROM t"), TTextRows{{"1"}});
+  }
 }
 
 TEST(ServerChanges, FollowAColumnThatTheServerComputes) {

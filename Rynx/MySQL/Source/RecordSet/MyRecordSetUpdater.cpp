@@ -70,6 +70,11 @@ void DropFurtherDigits(TParamValue& value, const TMySQLFieldDesc& field) {
     const double unit = std::pow(10., field.DBScale), whole = std::floor(*number);
     *number = whole + std::rint((*number - whole) * unit) / unit;
   }
+  // A time with a fraction comes as text.
+  if (auto* const time = std::get_if<TTextValue>(&value); time && field.DBType == dbTime) {
+    const size_t point = std::min(time->Text.find('.'), time->Text.size());
+    time->Text = time->Text.substr(0, field.Scale ? point + 1 + field.Scale : point);
+  }
   auto* const moment = std::get_if<TSQLTimeStamp>(&value);
   if (!moment || (field.DBType != dbDatetime && field.DBType != dbTimestamp)) return;
   uint32_t unit = 1'000'000'000;
