@@ -327,6 +327,19 @@ TEST_F(RecordSet, AppliesCachedUpdates) {
   EXPECT_EQ(Sql("SELECT id, name FROM t"), "3|n3 5|new 6|again");
 }
 
+TEST_F(RecordSet, AppliesTheDeletionOfARowOfWhichItHasOnlyTheKeys) {
+  records.OpenSmartFetch("SELECT * FROM t", context);
+  TMemData& data = *records.Data();
+  data.SetCachedUpdates(true);
+  data.DeleteRecord(2);
+  data.Events().OnApplyRecord = [&](auto&&...) {
+    TItem item = data.CurrentItem();
+    return records.PostRecord(_stDelete, item, {}) == 1 ? urApplied : urFail;
+  };
+  data.ApplyUpdates();
+  EXPECT_EQ(Sql("SELECT MIN(id), COUNT(*) FROM t WHERE id > 1"), "3|8");
+}
+
 TEST_F(RecordSet, HasItsChangesUndoneUpToASavepoint) {
   TMySQLTransaction& transaction = Connection.GetInternalTransaction();
   EXPECT_EQ(MessageOf([&] { transaction.Savepoint("a"); }), "Can't perform operation on inactive transaction");

@@ -58,8 +58,10 @@ class TSmartFetchInfo {
   size_t bytesInRow_ = 0;           // of the last run, on average
 };
 
+// One that was deleted has no more to load, unless its deletion is only cached.
 inline bool HoldsKeysOnly(const TMemData& data, TItem item) {
-  return data.GetRecord(item) && !data.IsLoaded(item) && data.GetUpdateStatus(item) != isDeleted;
+  return data.GetRecord(item) && !data.IsLoaded(item) &&
+         (data.CachedUpdates() || data.GetUpdateStatus(item) != isDeleted);
 }
 
 }  // namespace rynx
