@@ -181,6 +181,12 @@ TEST_F(RecordValues, AreMappedBothWays) {
   }
 }
 
+TEST_F(RecordValues, KeepTheFractionsThatTheirColumnsHave) {
+  OpenOne("DATETIME(3)", "NULL");
+  EXPECT_EQ(Update(TSQLTimeStamp{2024, 2, 29, 7, 5, 9, 999'000'000}), 1);
+  EXPECT_EQ(Sql("SELECT c FROM t"), "2024-02-29 07:05:09.999");
+}
+
 TEST_F(RecordValues, KeepTheirCharactersWhenATextIsHeldAsBytes) {
   rules.AddRule({dbVarchar, dtVarBytes});
   OpenOne("VARCHAR(9) CHARSET latin1", "_utf8mb4'ä'");

@@ -44,8 +44,8 @@ struct TFieldContext {
   bool IsShowStatement = false;  // SHOW describes some of its texts too short
   bool FlagsOnUpdate = true;     // servers before 5.1.23 do not say which TIMESTAMP they set on an update
   TTypeOptions Types = {};
-  bool NullForZeroDelphiDate = false;  // see TReadOptions
-  TMySQLVersion Server = {};
+  bool NullForZeroDelphiDate = false;       // see TReadOptions
+  TMySQLVersion Server = {10, 0, 0, true};  // an old one has no fractions of seconds: they would be cut off
 
   // A record set adds these.
   const TMyMapRules* OwnRules = nullptr;
