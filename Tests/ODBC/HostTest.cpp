@@ -22,6 +22,10 @@ thread_local bool isInDriver = false;
 extern "C" __attribute__((visibility("default"))) const char* __asan_default_options() {
   return "detect_stack_use_after_return=1";
 }
+// The thread sanitizer does not see that a thread which is cancelled while it waits unlocks what it holds.
+extern "C" __attribute__((visibility("default"))) const char* __tsan_default_suppressions() {
+  return "mutex:rynx::WaitFor\n";
+}
 
 void* operator new(size_t size) {
   void* const memory = isInDriver && --untilFailure == 0 ? nullptr : std::malloc(size);

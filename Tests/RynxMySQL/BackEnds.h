@@ -18,9 +18,10 @@ extern "C" [[gnu::visibility("default")]] const char* __asan_default_options() {
   return "intercept_tls_get_addr=0";
 }
 
-// The thread sanitizer sees the locks of the embedded server, but not its atomic operations.
+// The thread sanitizer sees the locks of the embedded server, but not its atomic operations; nor does it know that
+// glibc frees what a thread has left with its stack when another one has taken that over.
 extern "C" [[gnu::visibility("default")]] const char* __tsan_default_suppressions() {
-  return "called_from_lib:libmariadbd.so\n";
+  return "called_from_lib:libmariadbd.so\nrace:_dl_deallocate_tls\n";
 }
 
 enum TBackEnd { beDirect, beClient, beEmbedded };
