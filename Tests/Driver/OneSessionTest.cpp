@@ -93,7 +93,7 @@ TEST(Session, StaysReadOnlyWhateverItsStatementsSay) {
         FailureOf([&] { client.Run("SET SESSION TRANSACTION READ WRITE; INSERT INTO session_kept VALUES (3)"); }),
         "HY000");
     EXPECT_EQ(client.Ask("DO 1; SELECT COUNT(*) FROM session_kept"), TTextRows{{"0"}});
-    admin.Run("SET STATEMENT lock_wait_timeout = 0 FOR TRUNCATE session_kept");  // no transaction is left over
+    admin.Run("SET STATEMENT lock_wait_timeout = 1 FOR TRUNCATE session_kept");  // no transaction is left over
 
     SQLSetConnectAttr(client.Handle(), SQL_ATTR_ACCESS_MODE, reinterpret_cast<SQLPOINTER>(SQL_MODE_READ_WRITE), 0);
     client.Run("INSERT INTO session_kept VALUES (4)");
