@@ -145,6 +145,7 @@ TEST_F(Catalog, ShowsAnOrdinaryUserWhatIsHis) {
   EXPECT_EQ(Show(own.PrimaryKeys(nullptr, "orders"), {4}), "id");
   EXPECT_EQ(Show(own.ForeignKeys(nullptr, nullptr, "shop_2", "item"), {3, 4, 8}), "orders|id|id");
   EXPECT_EQ(Show(own.TablePrivileges(nullptr, "orders"), {5, 6, 7}), "clerk|INSERT|YES clerk|SELECT|YES");
+  client.Run("GRANT SELECT (Db) ON mysql.tables_priv TO clerk");  // but not who has granted
   EXPECT_EQ(Show(own.ColumnPrivileges(nullptr, "customer"), {4, 7}), "name|SELECT name|UPDATE no|SELECT");
   EXPECT_EQ(Show(own.Procedures(nullptr)), "");
 }

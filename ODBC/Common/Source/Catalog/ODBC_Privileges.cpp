@@ -20,7 +20,7 @@ std::string UserOf(const std::string& account) {
 // Who has granted, by table and account. Only the grant tables say so, which most users may not read.
 using TGrantors = std::map<std::pair<std::string, std::string>, std::string>;
 TGrantors FindGrantors(TODBCCatalogQuery& query, const std::string& database) {
-  constexpr int32_t kNotReadable[] = {1142, 1146};  // denied, or no such table
+  constexpr int32_t kNotReadable[] = {1142, 1143, 1146};  // denied as a whole or in part, or no such table
   TGrantors grantors;
   for (const rynx::TCatalogRow& row :
        query.Ask("SELECT Table_name, CONCAT('''', User, '''@''', Host, ''''), Grantor FROM mysql.tables_priv" +
