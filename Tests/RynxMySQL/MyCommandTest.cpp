@@ -251,6 +251,7 @@ TEST(MyLiterals, WritesVariantsByTheirTypes) {
       {dtBool, "True", "1"},
       {dtInt32, "1 OR 1", "'1 OR 1'"},
       {dtWStr, 7, "'7'"},
+      {dtVarBytes, 7, "'7'"},
       {dtMemo, TCurrency{15000}, "'1.5'"},
       {dtODBCDate, TODBCDate{100, 1, 1}, "'0000-00-00 00:00:00'"},
       {dtTime, TDateTime{-3723.5 / 86400}, "'-1:02:03.500'"},

@@ -80,9 +80,9 @@ struct TParamDesc::TSetter {
   }
   void operator()(const std::vector<Variant>&) const { throw kelvorn::EConvertError(); }
 
-  // A text column that is compared with the number 7 also finds '07'.
+  // A column of texts or bytes that is compared with the number 7 also finds '07'.
   void SetNumber(const TParamValue& number) const {
-    const bool isForText = Param.dataType_ != dtUnknown && Kind() == vkText;
+    const bool isForText = Param.dataType_ != dtUnknown && (Kind() == vkText || Kind() == vkBytes);
     if (isForText || std::holds_alternative<TDecimalValue>(number)) Param.text_ = AsTypedValue(Value).second;
     Param.value_ = isForText ? TTextValue() : number;
   }
