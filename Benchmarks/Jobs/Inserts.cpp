@@ -87,7 +87,7 @@ const TJobs kJobs = {
      [] { InsertDriver(kInsert, 1, kInserts); }},
     {"arrays", "200,000 rows in arrays of 1,000", [] { InsertLibrary(kInsert, kArraySize, kArrays); },
      [] { InsertDriver(kInsert, kArraySize, kArrays); }},
-    {"upserts", "The same, where each row may be there", [] { InsertLibrary(kUpsert, kArraySize, kArrays); },
+    {"upserts", "the same, where each row may be there", [] { InsertLibrary(kUpsert, kArraySize, kArrays); },
      [] { InsertDriver(kUpsert, kArraySize, kArrays); }},
 };
 
