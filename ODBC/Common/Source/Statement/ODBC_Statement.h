@@ -112,7 +112,7 @@ class TODBCStatement : public TODBCObject {
   bool OpenSmartFetch(std::string_view sql);
   // Opens the cursor on the result that the execution has given, if there is one.
   void OpenResult();
-  // Opens a result that the driver makes itself, in place of the statement's text.
+  // Opens a result that the driver makes itself, for a statement without a text.
   void OpenRows(rynx::TMySQLFieldDescs fields, rynx::TMemData rows);
   // Forgets the current result; those behind it still wait at the command.
   void LeaveResult();

@@ -126,7 +126,7 @@ void TMySQLConnection::Open() {
   options.Interrupt = [settings = settings_, options](uint32_t threadId) {
     KillQueryOf(*SelectMySQLAPI(settings), options, threadId);
   };
-  // A back end that stays is not replaced: other threads may be asking it whether it is connected.
+  // A back end that stays is not replaced: another thread may be cancelling a command in it.
   link_->Close();
   auto api = SelectMySQLAPI(settings_);
   if (const auto& wanted = *api, &present = *link_->Api; typeid(wanted) != typeid(present))

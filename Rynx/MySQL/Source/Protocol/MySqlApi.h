@@ -1,8 +1,8 @@
 // A connection to a MySQL server as the engine sees it: statements, and answers read row by row.
 //
-// Any thread may use a connection at any time. Its statements run one after the other in one server session; an
-// answer that is still arriving when another statement comes is read to its end first, and its owner does not notice.
-// Failures are thrown as EMySqlException.
+// Any thread may use a connection at any time; while one opens it, the others may only call Cancel. Its statements
+// run one after the other in one server session; an answer that is still arriving when another statement comes is
+// read to its end first, and its owner does not notice. Failures are thrown as EMySqlException.
 #pragma once
 
 #include <atomic>
