@@ -33,10 +33,15 @@ void RecordResult(TRowStore& rows, uint64_t entry, TUpdateRecAction action) {
   if (!state.Restore.Record) state.Restore = std::move(before);
 }
 
-void ReadOld(const TRowStore& rows, TItem item, TRecordBuffer& buffer) {
+// The row as it was before a change that is cached; null when there is none.
+const TStoredRow* FindOld(const TRowStore& rows, TItem item) {
   const auto state = rows.States.find(item);
-  if (state == rows.States.end() || !state->second.Rollback.Record) return rows.Read(item, buffer);
-  buffer.Load(state->second.Rollback.Record, state->second.Rollback.Objects);
+  return state != rows.States.end() && state->second.Rollback.Record ? &state->second.Rollback : nullptr;
+}
+
+void ReadOld(const TRowStore& rows, TItem item, TRecordBuffer& buffer) {
+  const TStoredRow* const old = FindOld(rows, item);
+  old ? buffer.Load(old->Record, old->Objects) : rows.Read(item, buffer);
 }
 
 }  // namespace
@@ -70,9 +75,8 @@ bool TMemData::HasUpdatedOrDeletedRecords() const {
 }
 
 const TRecord* TMemData::GetOldRecord(TItem item) const {
-  const auto state = Rows().States.find(item);
-  return state == Rows().States.end() || !state->second.Rollback.Record ? GetRecord(item)
-                                                                        : &state->second.Rollback.Record;
+  const TStoredRow* const old = FindOld(Rows(), item);
+  return old ? &old->Record : GetRecord(item);
 }
 
 bool TMemData::GetOldRecord(TRecordBuffer& buffer) {
