@@ -256,6 +256,8 @@ class TTrial {
 };
 
 TEST(ServerFaults, LeaveItPlainWhatIsDone) {
+  // With the first connection the driver manager looks up where its files are, which only one thread may do.
+  const TClient first;
   const auto run = [](const TFrame& frame) {
     const TTrial trial(frame);
     for (const TStep& step : kSteps) {
