@@ -37,11 +37,11 @@ TEST_F(Handles, AreFreedAsFastWhereThereAreMany) {
   const auto freeMany = [this] {
     std::vector<SQLHDESC> handles(10000);
     for (SQLHDESC& handle : handles) handle = Connection.Descriptors.Create(Connection)->Handle();
-    return SecondsOf([&] {
+    return ProcessorSecondsOf([&] {
       for (; !handles.empty(); handles.pop_back()) SQLFreeHandle(SQL_HANDLE_DESC, handles.back());
     });
   };
-  EXPECT_TRUE(CanEndWithin(1, freeMany));
+  EXPECT_LT(freeMany(), 1);
 }
 
 TEST_F(Handles, GiveTheirRecordsMostSevereFirstUntilTheNextCall) {

@@ -133,7 +133,7 @@ TEST(Blob, ServesCallersOfTheOtherWidthPieceByPiece) {
       for (size_t i = 0; i < kPieces; ++i)
         if (ReadBlob(blob, i * size, size, false, !isUnicode) != piece.AsBytes()) ADD_FAILURE() << i;
     };
-    EXPECT_TRUE(CanEndWithin(10, [&] { return SecondsOf(writeAndRead); }));
+    EXPECT_LT(ProcessorSecondsOf(writeAndRead), 10);
   }
 }
 

@@ -5,6 +5,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <ctime>
 #include <fstream>
 #include <future>
 #include <memory>
@@ -46,6 +47,13 @@ double SecondsOf(const auto& step) {
   const auto start = std::chrono::steady_clock::now();
   step();
   return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+}
+
+// What a step computes takes as long on a busy machine.
+double ProcessorSecondsOf(const auto& step) {
+  const std::clock_t start = std::clock();
+  step();
+  return static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
 }
 
 // An attempt answers its seconds. A busy machine can make any of them slow, but none fast: one within the limit will
