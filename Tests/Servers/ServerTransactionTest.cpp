@@ -35,12 +35,7 @@ TEST_F(ServerTransaction, IsNotCommittedWithoutWhatADeadlockTookBack) {
           "transaction_y TO transaction_b");
     });
     const TClient watcher;
-    EXPECT_TRUE(Await([&] {
-      return !watcher
-                  .Ask("SELECT 1 FROM information_schema.processlist WHERE state LIKE '%metadata lock' AND id = " +
-                       id)
-                  .empty();
-    }));
+    EXPECT_TRUE(Await([&] { return watcher.SeesSession(id, "Waiting for table metadata lock"); }));
     const TStatement statement(Client);
     SQLINTEGER number = 2;
     SQLBindParameter(statement.Handle(), 1, SQL_PARAM_INPUT, SQL_C_SLONG, SQL_INTEGER, 10, 0, &number, 0, nullptr);

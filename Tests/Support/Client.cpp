@@ -86,9 +86,10 @@ TTextRows TClient::Ask(const std::string& sql) const {
 // MySQL cannot read INFORMATION_SCHEMA's list while any session runs a statement with a byte that its character set
 // lacks.
 bool TClient::SeesSession(const std::string& id, const std::string& beginning) const {
-  enum { kId = 0, kStatement = 7 };
+  enum { kId = 0, kState = 6, kStatement = 7 };
   return std::ranges::any_of(Ask("SHOW PROCESSLIST"), [&](const TTextRow& session) {
-    return session[kId] == id && session[kStatement].starts_with(beginning);
+    return session[kId] == id &&
+           (session[kState].starts_with(beginning) || session[kStatement].starts_with(beginning));
   });
 }
 

@@ -38,7 +38,7 @@ class TClient {
   // For a test's own set-up and questions.
   void Run(const std::string& sql) const;
   TTextRows Ask(const std::string& sql) const;
-  // Whether there is a session with this number and, if a beginning is given, whether it runs such a statement.
+  // Whether there is a session with this number and, if a beginning is given, whether its state or statement has it.
   bool SeesSession(const std::string& id, const std::string& beginning = {}) const;
   bool IsMariaDB() const { return Ask("SELECT VERSION()")[0][0].find("MariaDB") != std::string::npos; }
 
