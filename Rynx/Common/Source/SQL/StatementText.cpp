@@ -54,7 +54,8 @@ TParsedSQLType ParseSQLType(TSQLParser parser) {
 }
 
 std::optional<std::string_view> FindValuesRow(TSQLParser parser, const TStatementText& scanned) {
-  if (scanned.Type != qtInsert || scanned.HasSeveralStatements || scanned.HasReturning) return std::nullopt;
+  if (scanned.Type != qtInsert || scanned.Markers.empty()) return std::nullopt;
+  if (scanned.HasSeveralStatements || scanned.HasReturning) return std::nullopt;
   if (!parser.ToLexem({"VALUES", "VALUE"}) || !parser.GetNext() || !parser.Token().Is("(")) return std::nullopt;
   const size_t start = parser.Token().Position;
   // What the row before has stored may be asked for.
@@ -62,7 +63,7 @@ std::optional<std::string_view> FindValuesRow(TSQLParser parser, const TStatemen
     if (rest.Token().Is("SELECT") || rest.Token().Is("LAST_INSERT_ID")) return std::nullopt;
   if (!parser.ToLexem({")"})) return std::nullopt;
   const size_t end = parser.Token().EndPosition();
-  if (scanned.Markers.empty() || scanned.Markers.front() < start || scanned.Markers.back() > end) return std::nullopt;
+  if (scanned.Markers.front() < start || scanned.Markers.back() > end) return std::nullopt;
   if (parser.GetNext() && !parser.Token().Is("ON") && !parser.Token().Is("AS") && !parser.Token().Is(";"))
     return std::nullopt;
   // Comments that the server may run.
