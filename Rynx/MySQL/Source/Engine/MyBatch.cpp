@@ -222,7 +222,7 @@ void TMyBatch::Send() {
   } else {
     command_.Execute(Text(), /*quotesNames=*/isRewritten_);
   }
-  // Statements are kept for long, often only to be there.
+  // Statements are kept for long, often only to be there. Assigning an empty string would not free what this one has.
   if (text_.capacity() > kMostKept) std::exchange(text_, {});
   if (params_.Values().capacity() > kMostKept) std::exchange(params_, {});
 }
