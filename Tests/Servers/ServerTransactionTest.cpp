@@ -21,7 +21,7 @@ struct ServerTransaction : testing::Test {
   TClient Client;
 };
 
-// Instead of preparing a statement, which it would run a moment later.
+// The server finds the deadlock while it prepares a statement. Sent again, as text, that one would succeed.
 TEST_F(ServerTransaction, IsNotCommittedWithoutWhatADeadlockTookBack) {
   Client.SetAutoCommit(false);
   const std::string id = Other.Ask("SELECT CONNECTION_ID()")[0][0];
@@ -30,9 +30,8 @@ TEST_F(ServerTransaction, IsNotCommittedWithoutWhatADeadlockTookBack) {
     Client.Run("INSERT INTO transaction_b VALUES (1)");
     auto locking = std::async(std::launch::async, [&] {
       Other.Run(
-          "RENAME TABLE transaction_a TO transaction_x, transaction_b TO transaction_y, transaction_x TO "
-          "transaction_a, "
-          "transaction_y TO transaction_b");
+          "RENAME TABLE transaction_a TO transaction_x, transaction_b TO transaction_y, "
+          "transaction_x TO transaction_a, transaction_y TO transaction_b");
     });
     const TClient watcher;
     EXPECT_TRUE(Await([&] { return watcher.SeesSession(id, "Waiting for table metadata lock"); }));
