@@ -78,7 +78,7 @@ class TBackEndTest : public testing::TestWithParam<TBackEnd> {
     options.Interrupt = [settings, options](uint32_t threadId) {
       const auto side = rynx::SelectMySQLAPI(settings);
       side->Connect(options);
-      side->KillQuery(threadId);
+      return side->KillQuery(threadId);
     };
     return options;
   }

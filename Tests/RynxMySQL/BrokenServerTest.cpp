@@ -249,7 +249,7 @@ TEST(BrokenServer, IsLeftWhenItIgnoresAnInterruption) {
     }
   }});
   TMySqlOptions options = OptionsFor(server);
-  options.Interrupt = [](uint32_t) {};
+  options.Interrupt = [](uint32_t) { return false; };
   TConnection connection(options);
   const auto answer = connection.Query("q", 0);
   connection.SetTimeout(1);
@@ -275,7 +275,7 @@ TEST(BrokenServer, HangsUpBehindAnError) {
   EXPECT_FALSE(connection.Connected());
 }
 
-// A KILL QUERY may come when the work is done. Only queries and DO can answer it as if nothing had happened.
+// A KILL QUERY may come when the work is done. Only some statements can answer it as if nothing had happened.
 TEST(BrokenServer, AnswersAnInterruptionTooLate) {
   const std::string kMoreResults("\xFE\0\0\x0A\0", 5);
   const std::vector<std::string> ok = {OkPacket()};
@@ -286,6 +286,8 @@ TEST(BrokenServer, AnswersAnInterruptionTooLate) {
   } cases[] = {
       {"SET autocommit = 0; COMMIT", ok, true},
       {"CALL p()", {kOneColumn, kColumn, kMoreResults, RowPacket({"1"}), kMoreResults, OkPacket()}, true},
+      {"CALL handles()", ok, false},
+      {"DELETE FROM t", ok, false},
       {"COMMIT; DO SLEEP(9)", ok, false},
       {"(SELECT SLEEP(9))", {kOneColumn, kColumn, EofPacket(), RowPacket({"1"}), EofPacket()}, false},
   };
@@ -301,7 +303,10 @@ TEST(BrokenServer, AnswersAnInterruptionTooLate) {
         client.ServeUntilQuit();
       }});
       auto options = OptionsFor(server);
-      options.Interrupt = [&](uint32_t) { isKilled = true; };
+      options.Interrupt = [&](uint32_t) {
+        isKilled = true;
+        return c.SQL == "CALL handles()";
+      };
       TConnection connection(options);
       std::atomic<bool> mark = false;
       std::thread canceller([&] {
@@ -318,7 +323,7 @@ TEST(BrokenServer, AnswersAnInterruptionTooLate) {
     }
 }
 
-// Between two statements, a KILL QUERY makes servers forget the results that they have announced.
+// Between two statements, anybody's KILL QUERY makes servers forget the results that they have announced.
 TEST(BrokenServer, ForgetsAResult) {
   for (const bool isForgotten : {true, false}) {
     const TScriptedServer server({[isForgotten](TScriptedClient& client) {
@@ -332,12 +337,8 @@ TEST(BrokenServer, ForgetsAResult) {
       client.Send(EofPacket());
       client.ServeUntilQuit();
     }});
-    auto options = OptionsFor(server);
-    options.Interrupt = [](uint32_t) {};
-    TConnection connection(options);
-    std::atomic<bool> mark = false;
-    const auto answer = connection.Query("q; q", {0, &mark});
-    connection.Cancel(mark);
+    TConnection connection(OptionsFor(server));
+    const auto answer = connection.Query("q; q", 0);
     EXPECT_EQ(ErrorOf([&] { answer->NextResult(); }), isForgotten ? kInterrupted : 0);
     connection.Ping();
   }
@@ -357,7 +358,7 @@ TEST(BrokenServer, HangsUpDuringACancel) {
                                   client.ServeUntilQuit();
                                 }});
   auto options = OptionsFor(server);
-  options.Interrupt = [&](uint32_t) { isKilled = true; };
+  options.Interrupt = [&](uint32_t) { return isKilled = true; };
   TConnection connection(options);
   std::atomic<bool> mark = false;
   std::thread canceller([&] {

@@ -18,7 +18,7 @@ inline rynx::TMySqlOptions ServerOptions() {
   options.Interrupt = [](uint32_t threadId) {
     rynx::TMySQLAPIDirect side;
     side.Connect(ServerOptions());
-    side.KillQuery(threadId);
+    return side.KillQuery(threadId);
   };
   return options;
 }

@@ -62,11 +62,13 @@ TMySqlOptions OptionsOf(const TMySQLSettings& settings) {
   return options;
 }
 
-void KillQueryOf(TMySQLAPI& other, TMySqlOptions options, uint32_t threadId) {
+bool KillQueryOf(TMySQLAPI& other, TMySqlOptions options, uint32_t threadId) {
   options.Database.clear();
   options.Interrupt = nullptr;
   if (options.ConnectTimeout <= 0) options.ConnectTimeout = TMySqlOptions::kUsualTimeout;
-  other.Connect(options, [&] { other.KillQuery(threadId); });
+  bool mayBeHandled = false;
+  other.Connect(options, [&] { mayBeHandled = other.KillQuery(threadId); });
+  return mayBeHandled;
 }
 
 // We speak UTF-8 with every server, whatever character set the application asks for: the server turns literals into
@@ -124,7 +126,7 @@ void TMySQLConnection::Open() {
   link_->Timeout = options.ConnectTimeout;
   // The copy knows the way to the server for as long as the session lasts.
   options.Interrupt = [settings = settings_, options](uint32_t threadId) {
-    KillQueryOf(*SelectMySQLAPI(settings), options, threadId);
+    return KillQueryOf(*SelectMySQLAPI(settings), options, threadId);
   };
   // A back end that stays is not replaced: another thread may be cancelling a command in it.
   link_->Close();

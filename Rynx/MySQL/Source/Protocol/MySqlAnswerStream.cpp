@@ -36,15 +36,17 @@ void TAnswerStream::ReceiveFromWire(TPacketBuffer& packet, bool isOwner) {
   });
 }
 
-// Queries and DO answer an interruption as if they had come to their end. Any other statement is through when it
-// answers without an error.
+// Some statements answer an interruption as if they had come to their end. Any other one is through when it answers
+// without an error.
 bool TAnswerStream::IsWorkDone(const TPacketBuffer& packet) const {
   if (packet.Kind() == kOk && awaited_ == awResult) return true;
   TSQLParser parser(text_, !(session_.status_ & stNoBackslashEscapes));
   TSQLToken verb;  // of the last statement
   for (bool isFirst = true; parser.GetNext(); isFirst = parser.Token().Is(";"))
     if (isFirst && !parser.Token().Is(";")) verb = parser.Token();
-  return packet.Kind() == kOk ? !verb.Is("DO") : !(verb.Is("SELECT") || verb.Is("WITH") || verb.Is("("));
+  if (packet.Kind() != kOk) return !(verb.Is("SELECT") || verb.Is("WITH") || verb.Is("("));
+  if (verb.Is("CALL") || verb.Is("END")) return !session_.mayHandleKill_;
+  return !verb.Is("DO") && !(verb.Is("DELETE") && ReadOk(packet, session_.login_.Capabilities).AffectedRows == 0);
 }
 
 // Receives a packet and keeps in mind how far the answer has come, so that anyone can read it to its end.
@@ -156,19 +158,19 @@ void TAnswerStream::AwaitPacket(const TMySqlPatience& other, steady_clock::time_
   for (auto now = silentSince;; now = steady_clock::now()) {
     if (isAbandoned_) InterruptIfCostly(now - since, dropped);
     CheckPatience(other, since);
-    if (isAnnounced_ && !isAsked_ && session_.isKilled_ && now - silentSince > kUsualSilence) AskForAnnounced();
+    if (isAnnounced_ && !isAsked_ && now - silentSince > kUsualSilence) AskForAnnounced();
     if (patience_.Timeout > 0 && now - silentSince > seconds(patience_.Timeout) && !session_.interrupted_ &&
         !session_.Interrupt())
-      return;  // to Receive, which ends the session
+      session_.GiveUp("The server does not answer in time");
     session_.CheckInterruption();
     if (session_.Guard([&] { return net.ReadAhead(kPatienceStep.count()); })) silentSince = now;
     if (net.HasPacket() || net.Vio().Deadline().HasPassed()) return;
   }
 }
 
-// Between two statements of a text, a KILL QUERY makes servers forget the results that they have announced. So we
-// send a command whose answer, the end of rows, cannot be taken for a result. It comes in place of the results, or
-// behind them.
+// Between two statements of a text, anybody's KILL QUERY makes servers forget the results that they have announced.
+// So we send a command whose answer, the end of rows, cannot be taken for a result. It comes in place of the results,
+// or behind them.
 void TAnswerStream::AskForAnnounced() {
   constexpr std::string_view kMultiStatementsOn("\0\0", 2);  // as they are
   isAsked_ = true;

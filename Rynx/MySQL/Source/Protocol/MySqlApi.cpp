@@ -80,8 +80,14 @@ void TMySQLAPI::Ping() {
   Session()->Run(scPing, {});
 }
 
-void TMySQLAPI::KillQuery(uint32_t threadId) {
-  Query("KILL QUERY " + std::to_string(threadId), Session()->ShortTimeout());
+bool TMySQLAPI::KillQuery(uint32_t threadId) {
+  const std::string id = std::to_string(threadId);
+  const int timeout = Session()->ShortTimeout();
+  const bool mayBeHandled =
+      ParseMySQLVersion(ServerVersion()).IsMariaDB &&
+      !Query("SELECT 1 FROM information_schema.PROCESSLIST WHERE COMMAND = 'Sleep' AND ID = " + id, timeout)->Fetch();
+  Query("KILL QUERY " + id, timeout);  // by itself, or a proxy does not see whose number that is
+  return mayBeHandled;
 }
 
 void TMySQLAPI::Kill(uint32_t threadId) {

@@ -131,10 +131,10 @@ struct TMySqlOptions {
 
   // Answers a question of the "dialog" authentication plugin; without it the answer is the password.
   std::function<std::string(const std::string& question)> OnDialogAuthPlugin;
-  // Runs KillQuery for this thread over a connection of its own; this one is busy until it returns. For statements
-  // whose time has passed, and for large results that nobody wants to read: without it the first cost the connection
-  // and the second are read to the end.
-  std::function<void(uint32_t threadId)> Interrupt;
+  // Runs KillQuery for this thread over a connection of its own, and answers as that does; this one is busy until it
+  // returns. For statements whose time has passed, and for large results that nobody wants to read: without it the
+  // first cost the connection and the second are read to the end.
+  std::function<bool(uint32_t threadId)> Interrupt;
 };
 
 // The back ends differ only in how they come by a link to the server. What is promised here holds for them all.
@@ -168,8 +168,9 @@ class TMySQLAPI {
   void SetTimeout(int seconds);
   void SelectDatabase(std::string_view name);
   void Ping();
-  // Ends the statement that another connection is running; that connection and its transaction go on.
-  void KillQuery(uint32_t threadId);
+  // Ends the statement that another connection is running; that connection and its transaction go on. Answers whether
+  // a procedure may handle that like an error of its own, as MariaDB's do, and then seem to succeed.
+  bool KillQuery(uint32_t threadId);
   // Ends that connection itself.
   void Kill(uint32_t threadId);
   // The server's line about its uptime, threads and tables.

@@ -56,6 +56,7 @@ void TMySqlSession::Send(TServerCommand command, std::string_view body, TMySqlPa
   if (current_) current_->Detach(patience);
   current_ = nullptr;
   if (!Connected()) throw EMySqlException(2006);
+  mayHandleKill_ = false;
   WorkFor(patience.Cancelled);
   if (patience.IsCancelled()) {
     WorkFor(nullptr);
@@ -86,8 +87,7 @@ void TMySqlSession::SendClosedStatements() {
 }
 
 void TMySqlSession::KillQuery() {
-  killQuery_(login_.ThreadId);
-  isKilled_ = true;
+  if (killQuery_(login_.ThreadId)) mayHandleKill_ = true;
 }
 
 bool TMySqlSession::Interrupt() {
@@ -106,9 +106,13 @@ bool TMySqlSession::Interrupt() {
 }
 
 void TMySqlSession::CheckInterruption() {
-  if (!interrupted_ || steady_clock::now() < interruptionDeadline_) return;
+  if (interrupted_ && steady_clock::now() >= interruptionDeadline_)
+    GiveUp("The server does not end the statement that was interrupted");
+}
+
+void TMySqlSession::GiveUp(const char* reason) {
   Break();
-  throw EMySqlException::Timeout(2013, "The server does not end the statement that was interrupted");
+  throw EMySqlException::Timeout(2013, reason);
 }
 
 std::shared_ptr<TMySqlOutcome> TMySqlSession::Transaction() {
@@ -169,7 +173,7 @@ void TMySqlSession::WorkFor(const std::atomic<bool>* mark) {
   const std::lock_guard lock(cancelLock_);
   worksFor_ = mark;
   ++workNumber_;
-  isSendingRows_ = isKilled_ = false;
+  isSendingRows_ = false;
   workChanged_.notify_all();
 }
 

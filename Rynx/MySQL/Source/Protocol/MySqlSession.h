@@ -85,6 +85,7 @@ class TMySqlSession {
   bool Interrupt();
   // Ends the session when the server goes on and on after an interruption.
   void CheckInterruption();
+  [[noreturn]] void GiveUp(const char* reason);
   void NoteStatus(uint16_t status);
   // After an error: finds out whether it took a transaction with it. One that is told as it stands is its owner's
   // business, unless somebody holds the transaction's outcome.
@@ -112,7 +113,7 @@ class TMySqlSession {
   void Break();
 
   TLogin login_;
-  std::function<void(uint32_t)> killQuery_;
+  std::function<bool(uint32_t)> killQuery_;
   std::atomic<int> shortTimeout_;
   kelvorn::TProcessMark process_;
 
@@ -130,7 +131,7 @@ class TMySqlSession {
   const std::atomic<bool>* worksFor_ = nullptr;
   uint32_t workNumber_ = 0;  // of that command, for its owner may have another one soon
   std::atomic<bool> isSendingRows_ = false;
-  std::atomic<bool> isKilled_ = false;  // it has got a KILL QUERY
+  bool mayHandleKill_ = false;  // as KillQuery has answered
 
   std::mutex notesLock_;
   std::list<uint32_t> closedStatements_;
