@@ -74,7 +74,7 @@ TEST(BrokenServer, HangsUpOnAStatementThatIsTooLarge) {
       << message;
 }
 
-// The statement takes three frames, and the server stops counting at the second.
+// The statement takes three frames, and the server stops counting at the second. Then it hangs up.
 TEST(BrokenServer, RefusesACompressedStatementBeforeItsEnd) {
   const std::pair<std::string, int> cases[] = {
       {"\xFF\x81\x04#08S01Too large", 1153}, {"\xFF\x28\x04#42000Syntax", 1156}, {OkPacket(), 1156}};
@@ -85,7 +85,6 @@ TEST(BrokenServer, RefusesACompressedStatementBeforeItsEnd) {
         client.ReceiveBytes(kelvorn::Load<uint32_t>(client.ReceiveBytes(7).data()) & 0xFFFFFF);
       const auto size = static_cast<char>(answer.size());
       client.SendBytes(std::string{static_cast<char>(size + 4), 0, 0, 2, 0, 0, 0, size, 0, 0, 2} + answer);
-      client.StaySilent();
     }});
     auto options = OptionsFor(server);
     options.Compress = true;

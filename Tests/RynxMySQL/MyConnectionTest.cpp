@@ -64,6 +64,8 @@ TEST(MyConnection, KeepsASetUpThatTheServerHasRefused) {
     for (int attempt = 0; attempt < 2; ++attempt) {
       EXPECT_NE(client.Receive().find("autocommit = 0"), std::string::npos) << attempt;
       client.Send("\xFF\xCA\x04#42000The quota of queries is used up");
+      client.Expect("\x0E");  // what has become of the transaction
+      client.Send(OkPacket());
     }
     client.StaySilent();
   }});

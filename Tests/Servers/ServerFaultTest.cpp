@@ -264,7 +264,8 @@ TEST(ServerFaults, LeaveItPlainWhatIsDone) {
       bool isThere = true;
       for (int exchange = 1; isThere; ++exchange)
         for (int fault = 0; fault < lfNone && isThere; ++fault)
-          isThere = trial.Fail(exchange, static_cast<TLineFault>(fault), step);
+          if (fault != lfKillOfAVictim || step.Effect != kBegins)  // which waits for no lock
+            isThere = trial.Fail(exchange, static_cast<TLineFault>(fault), step);
     }
   };
   std::vector<std::future<void>> trials;

@@ -15,6 +15,7 @@ constexpr const char* kErrors[] = {
     "\xFF\xBD\x04#40001Deadlock found",
     "\xFF\xB5\x04#HY000Lock wait timeout exceeded",
     "\xFF\x25\x05#70100Query execution was interrupted",
+    "\xFF\x25\x05#70100Query execution was interrupted",
 };
 
 // Or else packets wait for the other side's acknowledgement.
@@ -67,11 +68,12 @@ bool TFaultyLine::Pass(const std::string& command, TScriptedClient& client, TScr
   }
   const TLineFault fault = command[0] != kPing && --left_ == 0 ? fault_.load() : lfNone;
   if (fault == lfCutBeforeWork) return false;
-  auto answer = fault <= lfKill ? std::vector<std::string>{kErrors[fault]} : Ask(server, command);
+  auto answer = fault <= lfKillOfAVictim ? std::vector<std::string>{kErrors[fault]} : Ask(server, command);
   if (fault == lfCutBehindWork) return false;
   const bool isLate = fault == lfDeadlockBehindRows && answer[0][0] > 0;  // the number of its columns
   if (isLate) answer.back() = kErrors[lfDeadlock];
-  if (isLate || fault == lfDeadlock || (fault == lfKill && command.ends_with("COMMIT"))) Ask(server, "\3ROLLBACK");
+  if (isLate || fault == lfDeadlock || fault == lfKillOfAVictim || (fault == lfKill && command.ends_with("COMMIT")))
+    Ask(server, "\3ROLLBACK");
   for (const std::string& packet : answer) client.Send(packet);
   return true;
 }

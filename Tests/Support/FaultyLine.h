@@ -9,6 +9,7 @@ enum TLineFault {
   lfDeadlock,            // ends the transaction
   lfLockTimeout,         // ends the statement
   lfKill,                // likewise, but a COMMIT takes its transaction along
+  lfKillOfAVictim,       // of a deadlock, which has ended the transaction without a word
   lfDeadlockBehindRows,  // where the answer has some
   lfCutBeforeWork,       // of the server
   lfCutBehindWork,

@@ -153,8 +153,8 @@ void TMyLink::LoseTransaction(std::string_view how, std::string_view error) {
 }
 
 bool TMyLink::HasLostTransaction() {
-  if (const auto error = Api->TakeUnnoticedRollback())
-    LoseTransaction("ended by an error in a result that was not read", *error);
+  if (const auto error = Api->TakeUnnoticedRollback(); error && !ReadOnly)
+    LoseTransaction("undone by the server", *error);
   return loss_.has_value();
 }
 

@@ -61,6 +61,7 @@ void TAnswerStream::Step(TPacketBuffer& packet) {
     End();
   } else if (awaited_ == awResult && packet.Kind() == kOk) {
     EndResult(ReadOk(packet, session_.login_.Capabilities).Status);
+    session_.hasOwnTransaction_ = session_.CommitsEach();  // the next one, for within a procedure only rows come
   } else if (awaited_ == awResult) {
     awaited_ = awColumns;
     session_.isSendingRows_ = true;

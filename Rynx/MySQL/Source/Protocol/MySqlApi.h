@@ -36,8 +36,7 @@ struct TMySqlPatience {
   const std::atomic<bool>* Cancelled;
 };
 
-// What has become of a transaction. While somebody holds this, the server is asked after each error whether the
-// transaction goes on, for an error does not tell.
+// What has become of a transaction.
 struct TMySqlOutcome {
   // One that has ended in a way that we do not know was most likely rolled back.
   bool IsUndone() const { return HasEnded && !IsCommitted; }

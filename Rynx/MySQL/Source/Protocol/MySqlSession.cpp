@@ -63,6 +63,7 @@ void TMySqlSession::Send(TServerCommand command, std::string_view body, TMySqlPa
     throw EMySqlException::FromServer(kInterrupted, kInterruptedText);
   }
   triedToInterrupt_ = interrupted_ = false;
+  hasOwnTransaction_ = CommitsEach();
   login_.Net.Vio().SetReceiveTimeout(patience.Timeout);
   login_.Net.Vio().SetSendTimeout(patience.Timeout);
   Guard([&] {
@@ -135,17 +136,19 @@ void TMySqlSession::NoteStatus(uint16_t status) {
 
 // An error packet does not tell the server's status; the answer to a ping does.
 void TMySqlSession::CheckTransaction(const EMySqlException& error, bool isTold) {
-  const auto isWatched = [this] {
-    const std::lock_guard lock(notesLock_);
-    return !transaction_.expired();
-  };
-  if (!(status_ & stInTransaction) || (isTold && !isWatched())) return;
+  // An interrupted statement may have been in a deadlock, which the server does not mention then.
+  if (error.ErrorCode() == kInterrupted) isTold = false;
+  const bool wasInTransaction = status_ & stInTransaction;
   try {
-    Ping();
+    AskStatus(scPing);
+    if (hasOwnTransaction_ && !CommitsEach()) {
+      AskStatus(scQuery, "ROLLBACK");
+      AskStatus(scQuery, "SET autocommit = 1");
+    }
   } catch (const EMySqlException&) {
     if (!isTold) throw;  // or else the error itself says why the server has gone
   }
-  if (isTold || (status_ & stInTransaction)) return;
+  if (isTold || hasOwnTransaction_ || !wasInTransaction || (status_ & stInTransaction)) return;
   const std::lock_guard lock(notesLock_);
   unnoticedRollback_ = error.Message();
 }
@@ -156,10 +159,10 @@ std::optional<std::string> TMySqlSession::TakeUnnoticedRollback() {
 }
 
 // For whoever has the wire while no answer is on it.
-void TMySqlSession::Ping() {
+void TMySqlSession::AskStatus(TServerCommand command, std::string_view body) {
   try {
     login_.Net.Vio().SetReceiveTimeout(shortTimeout_);
-    login_.Net.SendCommand(scPing, {}, {});
+    login_.Net.SendCommand(command, {}, body);
     TPacketBuffer answer;
     login_.Net.ReceiveAnswer(answer);
     NoteStatus(ReadOk(answer, login_.Capabilities).Status);
@@ -217,7 +220,7 @@ bool TMySqlSession::Alive() {
   try {
     // Nothing was asked, so what comes is most likely the server's goodbye; a tunnel ends without one. A ping
     // makes sure.
-    if (!login_.Net.Vio().Connected() || login_.Net.WaitForData(0)) Ping();
+    if (!login_.Net.Vio().Connected() || login_.Net.WaitForData(0)) AskStatus(scPing);
   } catch (const EMySqlException&) {
     // That is the answer.
   }

@@ -87,10 +87,14 @@ class TMySqlSession {
   void CheckInterruption();
   [[noreturn]] void GiveUp(const char* reason);
   void NoteStatus(uint16_t status);
-  // After an error: finds out whether it took a transaction with it. One that is told as it stands is its owner's
-  // business, unless somebody holds the transaction's outcome.
+  // After an error: asks what has become of the transaction. If the error has ended it, that is noted, unless the
+  // application is told of this error as it stands. If the failed statement has begun it, as procedures can, it is
+  // rolled back, or all that follows would vanish in it.
   void CheckTransaction(const EMySqlException& error, bool isTold);
-  void Ping();
+  // Sends what is answered with the server's status alone.
+  void AskStatus(TServerCommand command, std::string_view body = {});
+  // Whether the next statement has a transaction of its own.
+  bool CommitsEach() const { return (status_ & (stAutocommit | stInTransaction)) == stAutocommit; }
 
   // Whatever goes wrong in the middle of an exchange, unless the server itself reports it, leaves the wire in an
   // unknown state. A late answer must never be taken for the next command's.
@@ -122,6 +126,7 @@ class TMySqlSession {
   std::shared_ptr<TAnswerStream> current_;
   bool triedToInterrupt_ = false;
   bool interrupted_ = false;
+  bool hasOwnTransaction_ = true;  // the running statement
   std::chrono::steady_clock::time_point interruptionDeadline_;
 
   // The mark of the command that the server works on. It stays while a cancel is on its way, which would hit the next
