@@ -56,30 +56,37 @@ TEST_F(AnUnreadResult, LeavesTheTransactionWhenOnlyItsStatementFails) {
   EXPECT_EQ(Stored(), "1");
 }
 
+// And whatever else commits, wherever that stands in its text.
 TEST_F(AnUnreadResult, FailsTheCommitWhenItLostADeadlock) {
   Other.Run("INSERT INTO unread VALUES (1, ''), (2, '')");
+  Other.Run("CREATE OR REPLACE PROCEDURE unread_commit() BEGIN REPLACE INTO unread VALUES (3, ''); COMMIT; END");
   Client.SetAutoCommit(false);
   Other.SetAutoCommit(false);
-  for (const bool staysOpen : {false, true}) {
-    Client.Run("UPDATE unread SET pad = 'lost' WHERE id = 1");
-    Other.Run("UPDATE unread SET pad = 'heavier' WHERE id = 2");
-    Other.Run("INSERT INTO unread SELECT seq, '' FROM seq_10_to_100");  // the smaller transaction loses
-    auto cursor = std::make_unique<TStatement>(Client);
-    cursor->Execute("SELECT 1; SELECT id FROM unread WHERE id = 2 FOR UPDATE");
-    Other.Run("UPDATE unread SET pad = '' WHERE id = 1");
-    Other.Rollback();
-    if (!staysOpen) cursor.reset();
-    for (int attempt = 0; attempt < 2; ++attempt) {
-      EXPECT_EQ(FailureOf([&] { Client.Run("START TRANSACTION"); }), "HY000") << staysOpen;  // which commits, too
-      EXPECT_EQ(FailureOf([&] { Client.Commit(); }), "25S01") << staysOpen;
+  for (const char* sql : {"START TRANSACTION", "REPLACE INTO unread VALUES (3, ''); COMMIT", "CALL unread_commit()",
+                          "CREATE TABLE IF NOT EXISTS unread (id INT)"})
+    for (const bool staysOpen : {false, true}) {
+      SCOPED_TRACE(sql);
+      Client.Run("UPDATE unread SET pad = 'lost' WHERE id = 1");
+      Other.Run("UPDATE unread SET pad = 'heavier' WHERE id = 2");
+      Other.Run("INSERT INTO unread SELECT seq, '' FROM seq_10_to_100");  // the smaller transaction loses
+      auto cursor = std::make_unique<TStatement>(Client);
+      cursor->Execute("SELECT 1; SELECT id FROM unread WHERE id = 2 FOR UPDATE");
+      Other.Run("UPDATE unread SET pad = '' WHERE id = 1");
+      Other.Rollback();
+      if (!staysOpen) cursor.reset();
+      for (int attempt = 0; attempt < 2; ++attempt) {
+        EXPECT_EQ(FailureOf([&] { Client.Run(sql); }), "HY000") << staysOpen;
+        EXPECT_EQ(FailureOf([&] { Client.Commit(); }), "25S01") << staysOpen;
+      }
+      staysOpen ? Client.Run("ROLLBACK") : Client.Rollback();
+      Client.Commit();
+      EXPECT_EQ(Stored(), "2") << staysOpen;
     }
-    Client.Rollback();
-    Client.Commit();
-  }
 }
 
 TEST_F(AnUnreadResult, LeavesNothingBehindARollback) {
-  Client.Run("SELECT 1; BEGIN; BEGIN NOT ATOMIC ROLLBACK; SIGNAL SQLSTATE '40001'; END");
+  Client.Run("BEGIN");
+  Client.Run("SELECT 1; BEGIN NOT ATOMIC ROLLBACK; SIGNAL SQLSTATE '40001'; END");
   EXPECT_EQ(FailureOf([&] { Client.Run("COMMIT"); }), "HY000");
   Client.Rollback();
   Client.Run("COMMIT");

@@ -148,8 +148,7 @@ TEST_F(MyEvents, ATransactionIsNeitherRepeatedNorCommittedInANewSession) {
     Kill();
     EXPECT_THROW(Sql("INSERT INTO t VALUES (2)"), EMyError);
     EXPECT_TRUE(Connection.Reconnected());
-    // Where it would commit itself, it is refused.
-    EXPECT_EQ(MessageOf([&] { Sql("INSERT INTO t VALUES (3)"); }).empty(), isManual);
+    EXPECT_THROW(Sql("INSERT INTO t VALUES (3)"), EMyError);
     for (int i = 0; i < 2; ++i) EXPECT_THROW(isManual ? Connection.Commit() : void(Sql("COMMIT")), EMyError);
     isManual ? Connection.Rollback() : void(Sql("ROLLBACK"));
     Sql("COMMIT");

@@ -56,9 +56,9 @@ std::unique_ptr<TMySqlAnswer> TMySQLConnection::RunText(std::string_view sql, TM
   const bool isDefinition = IsKeyword(parser, {"CREATE", "ALTER", "DROP", "RENAME", "TRUNCATE"});
   const bool begins = verb.Is("BEGIN") || verb.Is("START");
   const bool commits = verb.Is("COMMIT") || (begins && !link.AutoCommit);
-  const bool leavesTransaction = begins || (verb.Is("ROLLBACK") && !parser.ToLexem({"TO"}));
+  const bool leavesTransaction = (begins && !commits) || (verb.Is("ROLLBACK") && !parser.ToLexem({"TO"}));
   if (!verb.Is("COMMIT")) link.BeginAnew();
-  if (!leavesTransaction) CheckNoTransactionLeft(patience);
+  if (!leavesTransaction) CheckNothingLost(patience);
 
   const auto isQuery = [&text] {
     const TStatementText scanned = ScanStatement(text);
@@ -105,7 +105,7 @@ std::unique_ptr<TMySqlAnswer> TMySQLConnection::Execute(TMySqlPrepared& prepared
   return Checked([&] {
     const auto turn = link_->TakeTurn(patience);
     link_->BeginAnew();
-    CheckNoTransactionLeft(patience);
+    CheckNothingLost(patience);
     return RunForApplication(link_->ReadOnly, std::ref(send));
   });
 }

@@ -208,7 +208,7 @@ class TMySQLConnection {
   void RestoreReadOnly();
   void NoteStatement();
   bool HasTransaction() const;
-  void CheckNoTransactionLeft(TMySqlPatience patience) const;
+  void CheckNothingLost(TMySqlPatience patience) const;
   void RunCommit(const std::function<void()>& run);
   void CommitNow(int timeout);
   void EndTransaction(std::string_view sql, int timeout);

@@ -42,11 +42,11 @@ void TMySQLConnection::NoteStatement() {
   if (link_->SoleWorker != std::this_thread::get_id()) link_->SoleWorker = std::thread::id();
 }
 
-// With autocommit, what belongs to a transaction that was lost would be committed at once. The handler of a reconnect
-// may set the new session up nevertheless.
-void TMySQLConnection::CheckNoTransactionLeft(TMySqlPatience patience) const {
-  if (!link_->AutoCommit || inProcessError_) return;
-  if (link_->InTransaction) link_->Api->FinishAnswer(patience);  // which may tell of the loss
+// Any statement may commit, and what belongs to a transaction that was lost must not be stored without the rest. The
+// handler of a reconnect may set the new session up nevertheless.
+void TMySQLConnection::CheckNothingLost(TMySqlPatience patience) const {
+  if (inProcessError_) return;
+  link_->Api->FinishAnswer(patience);  // which may tell of the loss
   link_->CheckNotRolledBack();
 }
 
@@ -68,7 +68,6 @@ void TMySQLConnection::RunCommit(const std::function<void()>& run) {
     }
     throw;
   }
-  link_->CheckNotRolledBack();  // by an answer that was still on its way
   transaction->IsCommitted = transaction->HasEnded.load();
 }
 
@@ -82,6 +81,7 @@ void TMySQLConnection::Commit(int timeout) {
 
 void TMySQLConnection::CommitNow(int timeout) {
   if (!IsConnected() && !link_->InTransaction) return;
+  link_->Api->FinishAnswer(timeout);  // which may tell of a loss
   RunCommit([&] { EndTransaction("COMMIT", timeout); });
   link_->NoteEnd();
 }
@@ -140,7 +140,11 @@ void TMySQLConnection::SetAutoCommit(bool on, int timeout) {
     const auto turn = link_->TakeTurn(timeout);
     if (on) CommitNow(timeout);  // in the same turn, or another thread's statement could come between
     if (IsConnected()) {
-      if (!on) link_->Precede("SET SESSION " + IsolationClause(link_->IsolationLevel));
+      if (!on) {
+        if (link_->InTransaction) link_->Api->FinishAnswer(timeout);  // which may end it
+        NoteStatement();
+        link_->Precede("SET SESSION " + IsolationClause(link_->IsolationLevel));
+      }
       if (!link_->ReadOnly) link_->Precede(on ? "SET autocommit = 1" : "SET autocommit = 0");
     }
     if (!link_->InTransaction) link_->ForgetRollback();
