@@ -151,6 +151,7 @@ TEST_F(Ssh, BelievesOnlyTheKeyThatItIsGiven) {
 
   const std::string stranger = KeyFile("stranger.pub");
   EXPECT_HAS(Connect("SSH Password=wrong;SSH Server Key=" + stranger), "not the one in \"" + stranger + "\"");
+  EXPECT_EQ(Connect(), kIn) << "a wrong file has not changed what is known of the host";
 }
 
 TEST_F(Ssh, DoesWithoutAFolderThatItWasNotGiven) {

@@ -46,7 +46,6 @@ class TKnownHost {
       keys_ = TKvSSHKey::ImportPublic(AsBytes(*accepted_), host_);
     } else if (!pinnedBy_.empty()) {
       keys_ = TKvSSHKey::ImportPublic(ReadKeyFile(pinnedBy_, deadline), pinnedBy_);
-      Store(keys_, true);
     } else if (HasFolder()) {
       Load();
     }
@@ -66,7 +65,9 @@ class TKnownHost {
       throw EKvError(seHostKeyNotVerifed,
                      Format("%s. The SSH server '%s' has the key %s, not %s.", ErrorText(seHostKeyNotVerifed), host_,
                             shown.Fingerprint(), Expectation()));
-    if (accepted_ && !WasAccepted()) *accepted_ = shown.PublicLine();
+    if (WasAccepted()) return;
+    if (!pinnedBy_.empty()) Store(keys_, true);
+    if (accepted_) *accepted_ = shown.PublicLine();
   }
 
  private:
