@@ -244,8 +244,8 @@ TIRDesc Describe(const TMySQLFieldDesc& field, const TODBCConnection& connection
   answer.ColumnSize = GetColumnSize(conciseType, length, field.Scale);
   answer.DisplaySize = GetDisplaySize(conciseType, length, field.Scale, isUnsigned);
   if (HasSeconds(conciseType)) answer.DisplaySize += static_cast<SQLLEN>(connection.Formats().HalfOfDaySize());
-  answer.Precision = IsNumber(conciseType) ? answer.ColumnSize : 0;
   answer.Scale = GetDecimalDigits(conciseType, field.Scale).value_or(0);
+  answer.Precision = IsNumber(conciseType) ? answer.ColumnSize : HasSeconds(conciseType) ? answer.Scale : 0;
   answer.NumPrecRadix = GetNumPrecRadix(conciseType);
   answer.Unsigned = isUnsigned || !IsNumber(conciseType);
   answer.AutoUniqueValue = field.IsAutoIncrement;
