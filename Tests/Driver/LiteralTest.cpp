@@ -90,20 +90,23 @@ TEST(Literals, LetNothingOut) {
     for (const char* mode : kModes) {
       client.Run(std::string("SET sql_mode = '") + mode + "'");
       for (const std::string attack : kAttacks)
-        for (const bool isText : {false, true}) {
-          Bind(statement, isText ? SQL_C_CHAR : SQL_C_BINARY, isText ? SQL_VARCHAR : SQL_VARBINARY, attack, length);
-          // The server may find a text malformed, but nothing of it may become part of the statement.
-          std::string answer;
-          try {
-            statement.Execute("SELECT COUNT(*) FROM secrets WHERE name = ?");
-            answer = statement.Rows()[0][0];
-          } catch (const TOdbcFailure& failure) {
-            answer = failure.what();
+        for (const bool isText : {false, true})
+          // In SHOW, where not every clause takes an expression, backslashes are escaped.
+          for (const char* sql :
+               {"SELECT * FROM secrets WHERE name = ?", "SHOW COLUMNS FROM secrets WHERE Field = ?"}) {
+            Bind(statement, isText ? SQL_C_CHAR : SQL_C_BINARY, isText ? SQL_VARCHAR : SQL_VARBINARY, attack, length);
+            // The server may find a text malformed, but nothing of it may become part of the statement.
+            std::string answer;
+            try {
+              statement.Execute(sql);
+              if (statement.Fetch()) answer = statement.Text(1);
+            } catch (const TOdbcFailure& failure) {
+              answer = failure.what();
+            }
+            const bool isRefused = answer.find("Invalid") != answer.npos || answer.find("collations") != answer.npos;
+            EXPECT_TRUE(answer.empty() || isRefused) << charset << " " << mode << " " << attack << ": " << answer;
+            SQLFreeStmt(statement.Handle(), SQL_CLOSE);
           }
-          const bool isRefused = answer.find("Invalid") != answer.npos || answer.find("collations") != answer.npos;
-          EXPECT_TRUE(answer == "0" || isRefused) << charset << " " << mode << " " << attack << ": " << answer;
-          SQLFreeStmt(statement.Handle(), SQL_CLOSE);
-        }
     }
   }
 }
