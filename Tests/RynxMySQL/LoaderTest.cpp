@@ -133,7 +133,7 @@ TEST_F(Loader, LimitsStatementsInRowsAndBytes) {
     int RowsPerQuery, Rows;
     size_t Bytes;
     int Statements;
-  } cases[] = {{100, 250, 1, 3}, {0, 250, 1, 1}, {0, 40, 10'000, 3}, {100, 5, 400'000, 3}};
+  } cases[] = {{100, 250, 1, 3}, {0, 250, 1, 1}, {0, 40, 10'000, 3}, {100, 5, 200'000, 3}};
   for (const auto& c : cases) {
     Create("(note LONGTEXT)");
     const int before = Count("insert");

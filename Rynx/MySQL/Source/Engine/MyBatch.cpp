@@ -9,7 +9,7 @@ namespace rynx {
 namespace {
 
 constexpr size_t kMostMarkers = 65535;  // that a prepared statement can have
-constexpr size_t kMostBytes = 1 << 20;  // any server takes a few times that
+constexpr size_t kMostBytes = 1 << 19;  // 1 MB was once the most that a server took
 constexpr size_t kMostKept = 4 * kMostBytes;
 
 size_t SizeOf(std::span<const TParamValue> values) {
@@ -160,7 +160,7 @@ bool TMyBatch::HasRoomFor(std::span<const TParamValue> values) const {
   if (shape_ == TShape::Statements && !command_.GetConnection().IsServer41()) return false;
   if (prepared_ && count_ >= chunk_) return false;
   // For each statement in a text, the server takes memory for all behind it.
-  const size_t most = shape_ == TShape::Statements ? kMostBytes / 16 : kMostBytes;
+  const size_t most = shape_ == TShape::Statements ? kMostBytes / 8 : kMostBytes;
   return Size() + part_.size() + SizeOf(values) <= most;
 }
 
