@@ -200,6 +200,62 @@ TEST(Threads, FreeStatementsWhileTheirConnectionGoes) {
   }
 }
 
+TEST(Threads, NeedNotWaitForAStatementThatIsFreed) {
+  for (const bool isDisconnected : {false, true}) {
+    const TClient client, holder;
+    const TDescriptor copy(client);
+    SQLHSTMT statement;
+    SQLHDESC columns;
+    SQLAllocHandle(SQL_HANDLE_STMT, client.Handle(), &statement);
+    SQLGetStmtAttr(statement, SQL_ATTR_APP_ROW_DESC, &columns, 0, nullptr);
+    holder.Run("DO GET_LOCK('freed', 0)");
+    auto working =
+        StartWaiting([&] { return SQLExecDirect(statement, Chars("DO GET_LOCK('freed', 120)"), SQL_NTS); });
+    SQLLEN rows;
+    auto asking = std::async(std::launch::async, [&] {
+      return SQLGetDiagField(SQL_HANDLE_STMT, statement, 0, SQL_DIAG_ROW_COUNT, &rows, 0, nullptr);
+    });
+    EXPECT_TRUE(IsWoken(asking));
+    auto counting = StartWaiting([&] { return SQLRowCount(statement, &rows); });
+    auto copying = StartWaiting([&] { return SQLCopyDesc(columns, copy.Handle); });
+    auto freeing = StartWaiting(
+        [&] { return isDisconnected ? SQLDisconnect(client.Handle()) : SQLFreeHandle(SQL_HANDLE_STMT, statement); });
+    EXPECT_TRUE(IsWoken(counting));
+    EXPECT_TRUE(IsWoken(copying));
+    holder.Run("DO RELEASE_LOCK('freed')");
+    EXPECT_EQ(asking.get(), SQL_SUCCESS);
+    EXPECT_EQ(counting.get(), SQL_INVALID_HANDLE);
+    EXPECT_EQ(copying.get(), SQL_INVALID_HANDLE);
+    EXPECT_EQ(working.get(), SQL_SUCCESS);
+    EXPECT_EQ(freeing.get(), SQL_SUCCESS);
+  }
+}
+
+TEST(Threads, GiveUpWhatWaitsForADescriptor) {
+  const TClient client, holder;
+  const TStatement working(client), cancelled(client), impatient(client);
+  const TDescriptor shared(client), freed(client);
+  for (const TStatement* statement : {&working, &cancelled, &impatient})
+    SQLSetStmtAttr(statement->Handle(), SQL_ATTR_APP_PARAM_DESC, shared.Handle, 0);
+  SQLSetStmtAttr(impatient.Handle(), SQL_ATTR_QUERY_TIMEOUT, Number(1), 0);
+  const SQLHDESC columns = DescriptorOf(working, SQL_ATTR_APP_ROW_DESC);
+  holder.Run("DO GET_LOCK('threads', 0)");
+  auto busy = StartWaiting([&] { return working.Execute("DO GET_LOCK('threads', 120)"); });
+
+  auto copying = StartWaiting([&] { return SQLCopyDesc(freed.Handle, columns); });
+  EXPECT_EQ(SQLFreeHandle(SQL_HANDLE_DESC, freed.Handle), SQL_SUCCESS);
+  auto state = StartWaiting([&] { return FailureOf([&] { cancelled.Execute("SELECT 1"); }); });
+  EXPECT_EQ(SQLCancel(cancelled.Handle()), SQL_SUCCESS);
+  EXPECT_TRUE(IsWoken(state));
+  EXPECT_EQ(state.get(), "HY008");
+  EXPECT_EQ(FailureOf([&] { impatient.Execute("SELECT 1"); }), "HYT00");
+
+  holder.Run("DO RELEASE_LOCK('threads')");
+  EXPECT_EQ(busy.get(), SQL_SUCCESS);
+  EXPECT_EQ(copying.get(), SQL_INVALID_HANDLE);
+  cancelled.Execute("SELECT 1");
+}
+
 TEST(Threads, ChangeTheDatabaseThatAStatementAsksFor) {
   const TClient client;
   const TStatement statement(client);

@@ -93,8 +93,7 @@ SQLRETURN SQL_API SQLEndTran(SQLSMALLINT type, SQLHANDLE handle, SQLSMALLINT com
   if (type != SQL_HANDLE_ENV) return SQL_ERROR;
   return Call<TODBCEnvironment>(handle, ss25S01, [&](TODBCEnvironment& environment) {
     environment.Connections.ForEach([&](TODBCConnection& connection) {
-      const auto inside = connection.Enter();
-      EndTransaction(connection, completion);
+      if (const auto inside = connection.Enter()) EndTransaction(connection, completion);
     });
   });
 }

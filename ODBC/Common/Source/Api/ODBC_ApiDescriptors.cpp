@@ -322,13 +322,19 @@ SQLRETURN SQL_API SQLCopyDesc(SQLHDESC sourceHandle, SQLHDESC targetHandle) {
   auto* const source = TODBCObject::Find<TODBCDescriptors>(sourceHandle);
   const auto* const target = TODBCObject::Find<TODBCDescriptors>(targetHandle);
   if (!source || !target) return SQL_INVALID_HANDLE;
-  const auto enterSource = [source](bool isTurn) { return isTurn ? source->Enter() : std::unique_lock<TPresence>(); };
-  const auto before = enterSource(source->IsEnteredBefore(*target));
-  return Call<TODBCDescriptors>(targetHandle, [&](TODBCDescriptors& descriptors) {
-    const auto behind = enterSource(descriptors.IsEnteredBefore(*source));
+  const bool isSourceFirst = source->IsEnteredBefore(*target), isTargetFirst = target->IsEnteredBefore(*source);
+  std::unique_lock<TPresence> inside;
+  // Found again: it may have been freed while this thread waited for the target.
+  const auto enterSource = [&] {
+    return TODBCObject::Find<TODBCDescriptors>(sourceHandle) && (inside = source->Enter());
+  };
+  if (isSourceFirst && !enterSource()) return SQL_INVALID_HANDLE;
+  return Call<TODBCDescriptors>(targetHandle, [&](TODBCDescriptors& descriptors) -> SQLRETURN {
+    if (isTargetFirst && !enterSource()) return SQL_INVALID_HANDLE;
     Visit(descriptors, [&](auto& stored) {
       PrepareForReading(*source);
       stored.Assign(*source);
     });
+    return SQL_SUCCESS;
   });
 }

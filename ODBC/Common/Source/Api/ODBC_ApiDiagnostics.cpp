@@ -45,14 +45,16 @@ SQLRETURN GetHeaderField(TODBCObject& object, SQLSMALLINT field, SQLPOINTER valu
   }
   if (object.HandleType() != SQL_HANDLE_STMT) return SQL_ERROR;
   auto& statement = static_cast<TODBCStatement&>(object);
-  const auto inside = statement.Enter();  // unlike the records these belong to the thread that works with it
   switch (field) {
     case SQL_DIAG_ROW_COUNT:
       Store<SQLLEN>(value, statement.RowCount);
       return SQL_SUCCESS;
-    case SQL_DIAG_CURSOR_ROW_COUNT:
+    case SQL_DIAG_CURSOR_ROW_COUNT: {
+      const auto inside = statement.Enter();  // the rows belong to the thread that works with them
+      if (!inside) return SQL_INVALID_HANDLE;
       Store<SQLLEN>(value, static_cast<SQLLEN>(statement.RecordSet().RecordCount()));
       return SQL_SUCCESS;
+    }
     case SQL_DIAG_DYNAMIC_FUNCTION:
       return ReturnCodeOf(text.Write("", length));
     case SQL_DIAG_DYNAMIC_FUNCTION_CODE:

@@ -18,10 +18,12 @@ template <class THandle, class TBody>
 SQLRETURN Call(SQLHANDLE handle, TSQLState onException, TBody&& body) {
   THandle* object = TODBCObject::Find<THandle>(handle);
   if (!object) return SQL_INVALID_HANDLE;
+  const auto inside = object->Enter();
+  if (!inside) return SQL_INVALID_HANDLE;
   TDiagnostics& diagnostics = object->Diagnostics();
-  [[maybe_unused]] const auto inside = object->Enter();
   diagnostics.Clear();
   try {
+    [[maybe_unused]] const auto descriptors = object->EnterDescriptors();
     if constexpr (std::is_void_v<std::invoke_result_t<TBody, THandle&>>)
       body(*object);
     else

@@ -109,7 +109,6 @@ template class TStoredDescriptors<TIPDesc>;
 TAppDescriptors::~TAppDescriptors() {
   if (IsImplicit()) return;
   Connection().Statements.ForEach([&](TODBCStatement& statement) { statement.StopUsing(*this); });
-  if (!IsInherited()) Enter();  // a call that has put another in place is still inside
 }
 
 void TAppDescriptors::SetDataPtr(SQLUSMALLINT number, SQLPOINTER data) {

@@ -31,36 +31,64 @@ struct TLastHandle {
 };
 thread_local TLastHandle lastHandle;
 
+constexpr std::chrono::milliseconds kMoment(1);
+
 }  // namespace
 
 // Like the system's mutexes, both save the atomic operation in a process with one thread. It would be the dearest
 // part of a small call.
-void TPresence::lock() {
-  if (__libc_single_threaded) return present_.store(1, std::memory_order_relaxed);
-  for (int present = 0; !present_.compare_exchange_weak(present, 1); present = 0)
-    if (present != 0) present_.wait(present);
+bool TPresence::Enter(const std::function<void()>& checkPatience) {
+  if (__libc_single_threaded) {
+    present_.store(1, std::memory_order_relaxed);
+    return true;
+  }
+  int present = 0;
+  if (present_.compare_exchange_strong(present, 1)) return true;
+  ++waiting_;
+  const struct TWaiting {
+    std::atomic<int>& Count;
+    ~TWaiting() { --Count; }
+  } waiting{waiting_};
+  while (!(present & kIsClosed)) {
+    if (checkPatience) {
+      std::this_thread::sleep_for(kMoment);
+      checkPatience();
+    } else if (present != 0) {
+      present_.wait(present);
+    }
+    present = 0;
+    if (present_.compare_exchange_weak(present, 1)) return true;
+  }
+  return false;
 }
 
 void TPresence::unlock() {
   if (__libc_single_threaded) return present_.store(0, std::memory_order_relaxed);
-  if (int alone = 1; !present_.compare_exchange_strong(alone, 0)) {
-    const kelvorn::TUncancellable uncancellable;
+  if (int alone = 1; present_.compare_exchange_strong(alone, 0)) return present_.notify_one();
+  const kelvorn::TUncancellable uncancellable;
+  if ((present_.fetch_or(kIsLeaving) & kCount) != 1) {
     // A cancel does not wake whom it keeps waiting, and gets a moment more: behind SQLCancel, the driver manager
     // still writes to the handle that the application may free as soon as we return.
-    constexpr std::chrono::milliseconds kMoment(1);
-    present_ |= kIsLeaving;
-    while (present_ != (kIsLeaving | 1)) std::this_thread::sleep_for(kMoment);
+    while ((present_ & kCount) != 1) std::this_thread::sleep_for(kMoment);
     std::this_thread::sleep_for(kMoment);
-    present_ = 0;
   }
-  present_.notify_one();
+  present_ &= kIsClosed;
+  present_.notify_all();
+}
+
+void TPresence::Close() {
+  const kelvorn::TUncancellable uncancellable;
+  present_ |= kIsClosed;
+  present_.notify_all();
+  for (int present = present_; present != kIsClosed; present = present_) present_.wait(present);
+  while (waiting_ != 0) std::this_thread::yield();
 }
 
 TPresence::TCancelPlace TPresence::EnterToCancel() {
   int present = present_;
   do
     if (present & kIsLeaving) return cpTooLate;
-  while (!present_.compare_exchange_weak(present, present + 1));
+  while (!present_.compare_exchange_weak(present, present == 0 ? 1 : (present + 1) | kIsCancelled));
   return present == 0 ? cpAlone : cpBesideWork;
 }
 

@@ -18,19 +18,28 @@ namespace odbc {
 // leaves after them, so that a cancel ends the call that it has met and never a later one.
 class TPresence {
  public:
-  void lock();
+  // Waits for the thread at work; `checkPatience` may end that by an exception. False when the handle is freed.
+  bool Enter(const std::function<void()>& checkPatience = {});
   void unlock();
+  // Turns away who waits, now and later. Comes back when nobody is inside any more.
+  void Close();
 
   // A cancel never waits. Where nobody is at work it has the lock. It comes too late for a thread that is leaving,
   // and must not touch the handle then.
   enum TCancelPlace { cpTooLate, cpBesideWork, cpAlone };
   TCancelPlace EnterToCancel();
   void Leave(TCancelPlace place);
+  // Whether one has met the thread at work.
+  bool IsCancelled() const { return present_ & kIsCancelled; }
 
  private:
   static constexpr int kIsLeaving = 1 << 30;
+  static constexpr int kIsClosed = 1 << 29;
+  static constexpr int kIsCancelled = 1 << 28;
+  static constexpr int kCount = kIsCancelled - 1;
 
-  std::atomic<int> present_ = 0;  // how many, and the flag for the one at work
+  std::atomic<int> present_ = 0;  // how many, and the flags
+  std::atomic<int> waiting_ = 0;
 };
 
 class TODBCObject {
@@ -48,11 +57,11 @@ class TODBCObject {
   static TODBCObject* Find(SQLHANDLE handle, SQLSMALLINT type);
 
   // The same for who frees it: of several threads that want to, one gets it. From then on nobody finds the handle,
-  // and nobody is inside.
+  // and nobody is inside or waits to be.
   template <class THandle>
   static THandle* Retire(SQLHANDLE handle) {
     const auto object = static_cast<THandle*>(Unregister(handle, THandle::kHandleType));
-    if (object && !object->IsInherited()) object->Enter();
+    if (object && !object->IsInherited()) object->presence_.Close();
     return object;
   }
 
@@ -64,12 +73,20 @@ class TODBCObject {
   // One thread at a time is inside the functions of a handle. Who has to be inside several enters them in this order,
   // or two threads could wait for each other: the environment, a connection, statements, explicit descriptors; of two
   // of a kind first the one with the lower address. The implicit descriptors are entered with their statement.
-  std::unique_lock<TPresence> Enter() { return std::unique_lock(presence_); }
+  // The lock is empty when the handle was freed meanwhile, and is not to be touched any more.
+  std::unique_lock<TPresence> Enter(const std::function<void()>& checkPatience = {}) {
+    if (!presence_.Enter(checkPatience)) return {};
+    return {presence_, std::adopt_lock};
+  }
+  // The explicit descriptors that a call needs, too. Only statements use any.
+  static std::nullptr_t EnterDescriptors() { return nullptr; }
   // Whether this is a forked child, which has none of the threads that were inside.
   bool IsInherited() const { return process_.IsInherited(); }
 
  protected:
   TODBCObject(SQLSMALLINT type, TODBCObject* parent);
+
+  TPresence& Presence() { return presence_; }
 
  private:
   friend class TCancelling;

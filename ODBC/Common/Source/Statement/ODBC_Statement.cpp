@@ -1,5 +1,7 @@
 #include "Statement/ODBC_Statement.h"
 
+#include <chrono>
+
 #include "Handles/ODBC_Connection.h"
 #include "Statement/ODBC_Positioned.h"
 #include "Statement/ODBC_Rewrite.h"
@@ -32,18 +34,34 @@ TODBCConnection& TODBCStatement::Connection() const {
   return static_cast<TODBCConnection&>(*Parent());
 }
 
-void TODBCStatement::EnterDescriptors(TInside& inside) {
+TODBCStatement::TInsideDescriptors TODBCStatement::EnterExplicit() {
+  const auto checkPatience = [this, start = std::chrono::steady_clock::now()] {
+    if (Presence().IsCancelled()) throw EODBCError(ssHY008);
+    const bool isInTime = std::chrono::steady_clock::now() - start <= std::chrono::seconds(QueryTimeout);
+    if (QueryTimeout != 0 && !isInTime) throw EODBCError(ssHYT00);
+  };
+  const auto enter = [&](TAppDescriptors* used) -> std::unique_lock<TPresence> {
+    if (used->IsImplicit()) return {};
+    auto inside = used->TODBCObject::Enter(checkPatience);
+    if (!inside) UseOwnFor(*used);
+    return inside;
+  };
   const auto [first, second] = std::minmax({ard_.load(), apd_.load()});
-  auto& [one, other] = inside.Descriptors.emplace();
-  if (!first->IsImplicit()) one = first->Enter();
-  if (!second->IsImplicit() && second != first) other = second->Enter();
+  TInsideDescriptors inside{enter(first)};
+  if (second != first) inside[1] = enter(second);
+  return inside;
 }
 
 void TODBCStatement::StopUsing(const TAppDescriptors& descriptors) {
   if (ard_ != &descriptors && apd_ != &descriptors) return;
-  const auto inside = IsInherited() ? std::unique_lock<TPresence>() : TODBCObject::Enter();
-  if (ard_ == &descriptors) SetARD(nullptr);
-  if (apd_ == &descriptors) SetAPD(nullptr);
+  const auto inside = IsInherited() ? std::unique_lock<TPresence>() : Enter();
+  if (!inside && !IsInherited()) Presence().Close();  // another thread frees it; a call may still be inside
+  UseOwnFor(descriptors);
+}
+
+void TODBCStatement::UseOwnFor(const TAppDescriptors& freed) {
+  if (ard_ == &freed) SetARD(nullptr);
+  if (apd_ == &freed) SetAPD(nullptr);
 }
 
 void TODBCStatement::SetSQL(std::string sql) {

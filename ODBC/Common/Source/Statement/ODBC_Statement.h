@@ -55,15 +55,11 @@ class TODBCStatement : public TODBCObject {
 
   TODBCConnection& Connection() const;
 
-  // Who is inside the statement is inside the explicit descriptors that it uses, too.
-  struct TInside {
-    std::unique_lock<TPresence> Statement;
-    std::optional<std::array<std::unique_lock<TPresence>, 2>> Descriptors = {};
-  };
-  TInside Enter() {
-    TInside inside{TODBCObject::Enter()};
-    if (ard_ != &ownARD_ || apd_ != &ownAPD_) EnterDescriptors(inside);
-    return inside;
+  // A cancel ends the wait for them, and so does the statement's time-out.
+  using TInsideDescriptors = std::array<std::unique_lock<TPresence>, 2>;
+  std::optional<TInsideDescriptors> EnterDescriptors() {
+    if (ard_ == &ownARD_ && apd_ == &ownAPD_) return {};
+    return EnterExplicit();
   }
 
   TStatementState State() const { return state_; }
@@ -125,8 +121,8 @@ class TODBCStatement : public TODBCObject {
   // Where none is: closes the cursor, or gives up an execution that awaits data.
   void CancelIdle();
 
-  // Rows that the last execution changed; -1 where there is nothing to count.
-  SQLLEN RowCount = -1;
+  // Rows that the last execution changed; -1 where there is nothing to count. Any thread may read it.
+  std::atomic<SQLLEN> RowCount = -1;
 
   // The attributes of the statement.
   SQLULEN QueryTimeout;  // seconds; 0: none
@@ -137,7 +133,8 @@ class TODBCStatement : public TODBCObject {
   bool MetadataId;
 
  private:
-  void EnterDescriptors(TInside& inside);
+  TInsideDescriptors EnterExplicit();
+  void UseOwnFor(const TAppDescriptors& freed);
   void ReadSQL();
   rynx::TFieldContext FieldContext() const;
   // Whether the text is one query, and nothing else.
