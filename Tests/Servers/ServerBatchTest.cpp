@@ -180,6 +180,17 @@ TEST(ServerBatch, SendsAnArrayOfUpsertsAsOneStatement) {
     }
 }
 
+TEST(ServerBatch, KeepsRowsThatOnlyTheClockTellsApart) {
+  const TClient client;
+  CreateTable(client, "DATETIME(6), PRIMARY KEY (id, v)");
+  SQLINTEGER ids[] = {1, 1, 1};
+  const TStatement statement(client);
+  SQLSetStmtAttr(statement.Handle(), SQL_ATTR_PARAMSET_SIZE, reinterpret_cast<SQLPOINTER>(std::size(ids)), 0);
+  SQLBindParameter(statement.Handle(), 1, SQL_PARAM_INPUT, SQL_C_SLONG, SQL_INTEGER, 10, 0, ids, 0, nullptr);
+  statement.Execute("REPLACE server_batch VALUES (?, NOW(6))");
+  EXPECT_EQ(client.Ask("SELECT COUNT(*) FROM server_batch")[0][0], "3");
+}
+
 TEST(ServerBatch, FindsNoOtherRowsBehindANumber) {
   const TClient client;
   CreateTable(client, "VARCHAR(9)");

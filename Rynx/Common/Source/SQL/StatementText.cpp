@@ -25,6 +25,16 @@ TParsedSQLType DetectType(TSQLParser parser) {
   return qtUnknown;
 }
 
+// As in NOW(6).
+bool ReadsFractionsOfSeconds(TSQLParser parser) {
+  while (parser.GetNext())
+    if (IsKeyword(parser, {"NOW", "SYSDATE", "LOCALTIME", "LOCALTIMESTAMP", "CURRENT_TIME", "CURRENT_TIMESTAMP",
+                           "CURTIME", "UTC_TIME", "UTC_TIMESTAMP"}) &&
+        parser.GetNext() && parser.Token().Is("(") && parser.GetNext() && parser.Token().Kind == tkNumber)
+      return true;
+  return false;
+}
+
 }  // namespace
 
 TStatementText ScanStatement(TSQLParser parser) {
@@ -54,6 +64,7 @@ TParsedSQLType ParseSQLType(TSQLParser parser) {
 }
 
 std::optional<std::string_view> FindValuesRow(TSQLParser parser, const TStatementText& scanned) {
+  TSQLParser whole = parser;
   if (scanned.Type != qtInsert || scanned.Markers.empty()) return std::nullopt;
   if (scanned.HasSeveralStatements || scanned.HasReturning) return std::nullopt;
   if (!parser.ToLexem({"VALUES", "VALUE"}) || !parser.GetNext() || !parser.Token().Is("(")) return std::nullopt;
@@ -69,7 +80,11 @@ std::optional<std::string_view> FindValuesRow(TSQLParser parser, const TStatemen
   // Comments that the server may run.
   const std::string_view rest = parser.Text().substr(end);
   if (rest.find("/*!") != rest.npos || rest.find("/*M!") != rest.npos) return std::nullopt;
-  return parser.Text().substr(start, end - start);
+  const std::string_view row = parser.Text().substr(start, end - start);
+  // A statement has one time for all its rows. Where that makes them duplicates, these pass over them without a word.
+  parser.SetText(row);
+  if (ReadsFractionsOfSeconds(parser) && whole.ToLexem({"REPLACE", "IGNORE", "ON"})) return std::nullopt;
+  return row;
 }
 
 }  // namespace rynx
