@@ -322,9 +322,10 @@ TEST(BrokenServer, AnswersAnInterruptionTooLate) {
     }
 }
 
-// Between two statements, anybody's KILL QUERY makes servers forget the results that they have announced.
+// Between two statements, a KILL QUERY makes servers forget the results that they have announced. It may be
+// anybody's.
 TEST(BrokenServer, ForgetsAResult) {
-  for (const bool isForgotten : {true, false}) {
+  for (const auto& [isForgotten, isCancelled] : {std::pair(true, true), {false, true}, {true, false}}) {
     const TScriptedServer server({[isForgotten](TScriptedClient& client) {
       client.Login();
       client.Expect("\x03q; q");
@@ -336,11 +337,38 @@ TEST(BrokenServer, ForgetsAResult) {
       client.Send(EofPacket());
       client.ServeUntilQuit();
     }});
-    TConnection connection(OptionsFor(server));
-    const auto answer = connection.Query("q; q", 0);
+    auto options = OptionsFor(server);
+    options.Interrupt = [](uint32_t) { return false; };
+    TConnection connection(options);
+    std::atomic<bool> mark = false;
+    const auto answer = connection.Query("q; q", {0, &mark});
+    if (isCancelled) connection.Cancel(mark);
     EXPECT_EQ(ErrorOf([&] { answer->NextResult(); }), isForgotten ? kInterrupted : 0);
     connection.Ping();
   }
+}
+
+// It would take any command for the file.
+TEST(BrokenServer, IsNotAskedForAResultWhileItMayWantAFile) {
+  const std::string sql = "q; LOAD DATA LOCAL INFILE 'f' INTO TABLE t";
+  const TScriptedServer server({[&sql](TScriptedClient& client) {
+    client.Login();
+    client.Expect("\x03" + sql);
+    client.Send(std::string("\0\0\0\x0A\0\0\0", 7));
+    std::this_thread::sleep_for(std::chrono::seconds(3));
+    client.Send(OkPacket());
+    client.Expect("\x0E");
+    client.Send(OkPacket());
+    client.ServeUntilQuit();
+  }});
+  auto options = OptionsFor(server);
+  options.Interrupt = [](uint32_t) { return false; };
+  TConnection connection(options);
+  std::atomic<bool> mark = false;
+  const auto answer = connection.Query(sql, {0, &mark});
+  connection.Cancel(mark);
+  EXPECT_TRUE(answer->NextResult());
+  connection.Ping();
 }
 
 // While a cancel still waits for the command's end, the connection may be opened anew.

@@ -36,8 +36,9 @@ void TAnswerStream::ReceiveFromWire(TPacketBuffer& packet, bool isOwner) {
   });
 }
 
-// Some statements answer an interruption as if they had come to their end. Any other one is through when it answers
-// without an error.
+// Queries and DO answer an interruption as if they had come to their end. On MariaDB so do a DELETE, and a procedure
+// or a block (whose last word is END) that handles it. Any other statement is through when it answers without an
+// error.
 bool TAnswerStream::IsWorkDone(const TPacketBuffer& packet) const {
   if (packet.Kind() == kOk && awaited_ == awResult) return true;
   TSQLParser parser(text_, !(session_.status_ & stNoBackslashEscapes));
@@ -152,14 +153,14 @@ void TAnswerStream::ReadRest(const TMySqlPatience& other) {
 // Reads ahead to the end of a packet, for this wait may be over before the packet is whole. The other command has
 // been waiting since then.
 void TAnswerStream::AwaitPacket(const TMySqlPatience& other, steady_clock::time_point since, size_t dropped) {
-  constexpr seconds kUsualSilence(1);
   TMySqlNet& net = session_.login_.Net;
   if (net.HasPacket()) return;
   auto silentSince = steady_clock::now();
   for (auto now = silentSince;; now = steady_clock::now()) {
     if (isAbandoned_) InterruptIfCostly(now - since, dropped);
     CheckPatience(other, since);
-    if (isAnnounced_ && !isAsked_ && now - silentSince > kUsualSilence) AskForAnnounced();
+    // Proxies may not like a command before the answer, so that without a KILL QUERY of ours there is more patience.
+    if (isAnnounced_ && !isAsked_ && now - silentSince > seconds(session_.isKilled_ ? 1 : 10)) AskForAnnounced();
     if (patience_.Timeout > 0 && now - silentSince > seconds(patience_.Timeout) && !session_.interrupted_ &&
         !session_.Interrupt())
       session_.GiveUp("The server does not answer in time");
@@ -174,6 +175,8 @@ void TAnswerStream::AwaitPacket(const TMySqlPatience& other, steady_clock::time_
 // or behind them.
 void TAnswerStream::AskForAnnounced() {
   constexpr std::string_view kMultiStatementsOn("\0\0", 2);  // as they are
+  // A server that will ask for a file would take the command for its content.
+  if (TSQLParser(text_, !(session_.status_ & stNoBackslashEscapes)).ToLexem({"INFILE"})) return;
   isAsked_ = true;
   session_.Guard([&] { session_.login_.Net.SendBehind(scSetOption, kMultiStatementsOn); });
 }

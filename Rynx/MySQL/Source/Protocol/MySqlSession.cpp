@@ -89,6 +89,7 @@ void TMySqlSession::SendClosedStatements() {
 
 void TMySqlSession::KillQuery() {
   if (killQuery_(login_.ThreadId)) mayHandleKill_ = true;
+  isKilled_ = true;
 }
 
 bool TMySqlSession::Interrupt() {
@@ -176,7 +177,7 @@ void TMySqlSession::WorkFor(const std::atomic<bool>* mark) {
   const std::lock_guard lock(cancelLock_);
   worksFor_ = mark;
   ++workNumber_;
-  isSendingRows_ = false;
+  isSendingRows_ = isKilled_ = false;
   workChanged_.notify_all();
 }
 

@@ -88,7 +88,7 @@ class TMySqlSession {
   [[noreturn]] void GiveUp(const char* reason);
   void NoteStatus(uint16_t status);
   // After an error: asks what has become of the transaction. If the error has ended it, that is noted, unless the
-  // application is told of this error as it stands. If the failed statement has begun it, as procedures can, it is
+  // application is told so by this very error. If the failed statement has begun it, as procedures can, it is
   // rolled back, or all that follows would vanish in it.
   void CheckTransaction(const EMySqlException& error, bool isTold);
   // Sends what is answered with the server's status alone.
@@ -136,7 +136,8 @@ class TMySqlSession {
   const std::atomic<bool>* worksFor_ = nullptr;
   uint32_t workNumber_ = 0;  // of that command, for its owner may have another one soon
   std::atomic<bool> isSendingRows_ = false;
-  bool mayHandleKill_ = false;  // as KillQuery has answered
+  std::atomic<bool> isKilled_ = false;       // it has got a KILL QUERY
+  std::atomic<bool> mayHandleKill_ = false;  // as that has answered
 
   std::mutex notesLock_;
   std::list<uint32_t> closedStatements_;
