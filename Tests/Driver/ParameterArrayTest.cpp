@@ -160,8 +160,8 @@ TEST(ParameterArrays, StopAtAnErrorAndTellHowFarTheyCame) {
   const TStatement statement(client);
   client.Run("CREATE OR REPLACE TABLE a (a INT PRIMARY KEY, b VARCHAR(10))");
   client.Run(
-      "CREATE OR REPLACE PROCEDURE show_and_add(a INT, b VARCHAR(10)) BEGIN SELECT a; INSERT INTO a VALUES (a, b); "
-      "END");
+      "CREATE OR REPLACE PROCEDURE show_and_add(a INT, b VARCHAR(10)) BEGIN START TRANSACTION; SELECT a; "
+      "INSERT INTO a VALUES (a, b); COMMIT; END");
   for (const auto& c : cases)
     for (const bool prepared : {false, true}) {
       SCOPED_TRACE(std::string(c.sql) + " " + c.result + (prepared ? ", prepared" : ""));

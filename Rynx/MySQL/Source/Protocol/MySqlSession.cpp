@@ -132,7 +132,8 @@ void TMySqlSession::EndTransaction() {
 
 void TMySqlSession::NoteStatus(uint16_t status) {
   const uint16_t before = status_.exchange(status);
-  if (before & ~status & stInTransaction) EndTransaction();
+  // One that a procedure begins and ends is none of the application's.
+  if (!hasOwnTransaction_ && (before & ~status & stInTransaction)) EndTransaction();
 }
 
 // An error packet does not tell the server's status; the answer to a ping does.
