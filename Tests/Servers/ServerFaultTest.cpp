@@ -264,7 +264,7 @@ TEST(ServerFaults, LeaveItPlainWhatIsDone) {
       bool isThere = true;
       for (int exchange = 1; isThere; ++exchange)
         for (int fault = 0; fault < lfNone && isThere; ++fault)
-          if (fault != lfKillOfAVictim || step.Effect != kBegins)  // which waits for no lock
+          if (fault != lfKillOfAVictim || !step.Rows.empty())  // or it waits for no lock
             isThere = trial.Fail(exchange, static_cast<TLineFault>(fault), step);
     }
   };

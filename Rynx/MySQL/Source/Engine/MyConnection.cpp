@@ -52,11 +52,10 @@ std::unique_ptr<TMySqlAnswer> TMySQLConnection::RunText(std::string_view sql, TM
   TSQLParser parser = text;
   parser.GetNext();
   const TSQLToken verb = parser.Token();
-  // Definitions commit what was done before them, and with manual commit, so does a BEGIN.
-  const bool isDefinition = IsKeyword(parser, {"CREATE", "ALTER", "DROP", "RENAME", "TRUNCATE"});
-  const bool begins = verb.Is("BEGIN") || verb.Is("START");
-  const bool commits = verb.Is("COMMIT") || (begins && !link.AutoCommit);
-  const bool leavesTransaction = (begins && !commits) || (verb.Is("ROLLBACK") && !parser.ToLexem({"TO"}));
+  // Definitions commit what was done before them, also when they fail, and so does a BEGIN.
+  const bool isDefinition = IsKeyword(parser, {"CREATE", "ALTER", "DROP", "RENAME", "TRUNCATE", "LOCK"});
+  const bool commits = verb.Is("COMMIT") || verb.Is("BEGIN") || verb.Is("START");
+  const bool leavesTransaction = verb.Is("ROLLBACK") && !parser.ToLexem({"TO"});
   if (!verb.Is("COMMIT")) link.BeginAnew();
   if (!leavesTransaction) CheckNothingLost(patience);
 
@@ -68,7 +67,15 @@ std::unique_ptr<TMySqlAnswer> TMySQLConnection::RunText(std::string_view sql, TM
   const auto transaction = isDefinition ? link.Api->Transaction() : nullptr;
   TAnswer answer;
   const auto run = [&] { answer = RunForApplication(link.ReadOnly && !isQuery(), std::ref(send)); };
-  commits ? RunCommit(run) : run();
+  try {
+    commits ? RunCommit(run) : run();
+  } catch (const EMySqlException&) {
+    if (transaction) {
+      transaction->IsCommitted = transaction->HasEnded.load();
+      link.ForgetRollback();
+    }
+    throw;
+  }
 
   if (transaction) transaction->IsCommitted = transaction->HasEnded.load();
   if (leavesTransaction) link.ForgetRollback();

@@ -141,8 +141,8 @@ void TMySQLConnection::SetAutoCommit(bool on, int timeout) {
     if (on) CommitNow(timeout);  // in the same turn, or another thread's statement could come between
     if (IsConnected()) {
       if (!on) {
-        if (link_->InTransaction) link_->Api->FinishAnswer(timeout);  // which may end it
-        NoteStatement();
+        if (link_->InTransaction) link_->Api->FinishAnswer(timeout);
+        NoteStatement();  // a later result may have ended the transaction
         link_->Precede("SET SESSION " + IsolationClause(link_->IsolationLevel));
       }
       if (!link_->ReadOnly) link_->Precede(on ? "SET autocommit = 1" : "SET autocommit = 0");
@@ -162,6 +162,7 @@ void TMySQLConnection::SetReadOnly(bool on) {
       RestoreReadOnly();
       link_->Run(TransactionModeSQL(on), Timeout());
     }
+    link_->HasLostTransaction();  // notes or drops it by the mode that it was lost in
     link_->ReadOnly = on;
   });
 }

@@ -154,7 +154,7 @@ void TMyLink::LoseTransaction(std::string_view how, std::string_view error) {
 
 bool TMyLink::HasLostTransaction() {
   if (const auto error = Api->TakeUnnoticedRollback(); error && !ReadOnly)
-    LoseTransaction("undone by the server", *error);
+    LoseTransaction("ended by an error", *error);
   return loss_.has_value();
 }
 
