@@ -73,7 +73,7 @@ class TODBCObject {
   // One thread at a time is inside the functions of a handle. Who has to be inside several enters them in this order,
   // or two threads could wait for each other: the environment, a connection, statements, explicit descriptors; of two
   // of a kind first the one with the lower address. The implicit descriptors are entered with their statement.
-  // The lock is empty when the handle was freed meanwhile, and is not to be touched any more.
+  // The answer is empty when the handle is freed meanwhile, which is not to be touched any more then.
   std::unique_lock<TPresence> Enter(const std::function<void()>& checkPatience = {}) {
     if (!presence_.Enter(checkPatience)) return {};
     return {presence_, std::adopt_lock};

@@ -168,7 +168,8 @@ class TMySQLAPI {
   void SelectDatabase(std::string_view name);
   void Ping();
   // Ends the statement that another connection is running; that connection and its transaction go on. Answers whether
-  // a procedure may handle that like an error of its own, as MariaDB's do, and then seem to succeed.
+  // a procedure may handle that like an error of its own, as MariaDB's do, and then seem to succeed: not if it was
+  // through before.
   bool KillQuery(uint32_t threadId);
   // Ends that connection itself.
   void Kill(uint32_t threadId);
