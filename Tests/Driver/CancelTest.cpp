@@ -91,6 +91,22 @@ TEST(Timeout, EndsAQueryAndKeepsItsAnswerFromTheNextOne) {
   }
 }
 
+// The handler seems to have done its work, and has taken the transaction back.
+TEST(Timeout, TellsOfATransactionThatAProcedureHasEnded) {
+  TClient client;
+  client.Run(
+      "CREATE OR REPLACE PROCEDURE timeout_handled() BEGIN DECLARE EXIT HANDLER FOR SQLEXCEPTION ROLLBACK; "
+      "SELECT SLEEP(60); END");
+  client.Run("CREATE OR REPLACE TABLE timeout_handled (a INT) ENGINE = InnoDB");
+  client.SetAutoCommit(false);
+  client.Run("INSERT INTO timeout_handled VALUES (1)");
+  const TStatement statement(client);
+  SQLSetStmtAttr(statement.Handle(), SQL_ATTR_QUERY_TIMEOUT, Number(1), 0);
+  EXPECT_EQ(FailureOf([&] { statement.Execute("CALL timeout_handled()"); }), "HYT00");
+  EXPECT_EQ(FailureOf([&] { client.Commit(); }), "25S01");
+  client.Rollback();
+}
+
 // A server that lets one client in and falls silent at its first command. It has no connection for a KILL QUERY.
 struct AFrozenServer : testing::Test {
   std::string Keywords() const { return "Port=" + std::to_string(Server.Port()) + ";"; }

@@ -107,6 +107,10 @@ const struct {
     {"a handler for a time-out", {{kRun, "INSERT INTO t VALUES (1)"}, {kTimeOut, "CALL handled()", "HYT00"}}, "1"},
     {"a handler for a cancel", {{kRun, "INSERT INTO t VALUES (1)"}, {kCancel, "CALL handled()", "HY008"}}, "1"},
 
+    {"what such a handler has left open",
+     {{kTimeOut, "CALL left_open(1)", "HYT00"}, {kRun, "INSERT INTO t VALUES (2)"}},
+     "2"},
+
     {"a transaction that has ended behind its rows",
      {{kRead, "CALL show_whole(1)"}, {kManualCommit}, {kIsolate}},
      "1"},
@@ -129,6 +133,9 @@ struct ServerOutcome : testing::Test {
          "START TRANSACTION; INSERT INTO t VALUES (n); SELECT n; ROLLBACK; SIGNAL SQLSTATE '45000';"},
         {"show_whole(n INT)", "START TRANSACTION; INSERT INTO t VALUES (n); SELECT n; COMMIT;"},
         {"take_back()", "SELECT 1; ROLLBACK; SIGNAL SQLSTATE '45000';"},
+        {"left_open(n INT)",
+         "DECLARE EXIT HANDLER FOR SQLEXCEPTION DO 0; START TRANSACTION; INSERT INTO t VALUES (n); "
+         "DELETE FROM t WHERE SLEEP(60) = 0; COMMIT;"},
         {"handled()", "DECLARE CONTINUE HANDLER FOR SQLEXCEPTION DO 0; DELETE FROM t WHERE SLEEP(60) = 0;"},
     };
     for (const auto& [head, body] : procedures)

@@ -54,8 +54,9 @@ std::unique_ptr<TMySqlAnswer> TMySQLConnection::RunText(std::string_view sql, TM
   const TSQLToken verb = parser.Token();
   // Definitions commit what was done before them, also when they fail, and so does a BEGIN.
   const bool isDefinition = IsKeyword(parser, {"CREATE", "ALTER", "DROP", "RENAME", "TRUNCATE", "LOCK"});
-  const bool commits = verb.Is("COMMIT") || verb.Is("BEGIN") || verb.Is("START");
   const bool leavesTransaction = verb.Is("ROLLBACK") && !parser.ToLexem({"TO"});
+  const bool isBlock = verb.Is("BEGIN") && parser.GetNext() && parser.Token().Is("NOT");  // ATOMIC
+  const bool commits = verb.Is("COMMIT") || verb.Is("START") || (verb.Is("BEGIN") && !isBlock);
   if (!verb.Is("COMMIT")) link.BeginAnew();
   if (!leavesTransaction) CheckNothingLost(patience);
 
@@ -72,7 +73,7 @@ std::unique_ptr<TMySqlAnswer> TMySQLConnection::RunText(std::string_view sql, TM
   } catch (const EMySqlException&) {
     if (transaction) {
       transaction->IsCommitted = transaction->HasEnded.load();
-      link.ForgetRollback();
+      link.ForgetRollback();  // it was committed, not lost
     }
     throw;
   }

@@ -45,8 +45,8 @@ bool TAnswerStream::IsWorkDone(const TPacketBuffer& packet) const {
   TSQLToken verb;  // of the last statement
   for (bool isFirst = true; parser.GetNext(); isFirst = parser.Token().Is(";"))
     if (isFirst && !parser.Token().Is(";")) verb = parser.Token();
+  if (verb.Is("CALL") || verb.Is("END")) return !session_.MayHaveHandledKill();
   if (packet.Kind() != kOk) return !(verb.Is("SELECT") || verb.Is("WITH") || verb.Is("("));
-  if (verb.Is("CALL") || verb.Is("END")) return !session_.mayHandleKill_;
   return !verb.Is("DO") && !(verb.Is("DELETE") && ReadOk(packet, session_.login_.Capabilities).AffectedRows == 0);
 }
 
@@ -62,7 +62,7 @@ void TAnswerStream::Step(TPacketBuffer& packet) {
     End();
   } else if (awaited_ == awResult && packet.Kind() == kOk) {
     EndResult(ReadOk(packet, session_.login_.Capabilities).Status);
-    session_.hasOwnTransaction_ = session_.CommitsEach();  // the next one, for within a procedure only rows come
+    if (!HasEnded()) session_.statusBefore_ = session_.status_;  // within a procedure only rows come
   } else if (awaited_ == awResult) {
     awaited_ = awColumns;
     session_.isSendingRows_ = true;
@@ -123,7 +123,9 @@ void TAnswerStream::Fail(TPacketBuffer& packet, uint16_t code, const std::string
     session_.CheckInterruption();
     Step(packet);
   }
-  if (packet.Kind() == kError) session_.CheckTransaction(ServerError(packet), /*isTold=*/false);
+  // Also behind an OK: a procedure that handles its interruption can have begun or ended a transaction.
+  const bool isError = packet.Kind() == kError;
+  session_.CheckTransaction(isError ? ServerError(packet) : EMySqlException::FromServer(code, message), false);
   WriteError(packet, code, message);
 }
 

@@ -63,7 +63,7 @@ void TMySqlSession::Send(TServerCommand command, std::string_view body, TMySqlPa
     throw EMySqlException::FromServer(kInterrupted, kInterruptedText);
   }
   triedToInterrupt_ = interrupted_ = false;
-  hasOwnTransaction_ = CommitsEach();
+  statusBefore_ = status_;
   login_.Net.Vio().SetReceiveTimeout(patience.Timeout);
   login_.Net.Vio().SetSendTimeout(patience.Timeout);
   Guard([&] {
@@ -90,6 +90,11 @@ void TMySqlSession::SendClosedStatements() {
 void TMySqlSession::KillQuery() {
   if (killQuery_(login_.ThreadId)) mayHandleKill_ = true;
   isKilled_ = true;
+}
+
+bool TMySqlSession::MayHaveHandledKill() {
+  const std::lock_guard lock(cancelLock_);
+  return mayHandleKill_;
 }
 
 bool TMySqlSession::Interrupt() {
@@ -133,24 +138,25 @@ void TMySqlSession::EndTransaction() {
 void TMySqlSession::NoteStatus(uint16_t status) {
   const uint16_t before = status_.exchange(status);
   // One that a procedure begins and ends is none of the application's.
-  if (!hasOwnTransaction_ && (before & ~status & stInTransaction)) EndTransaction();
+  if (!CommitsEach(statusBefore_) && (before & ~status & stInTransaction)) EndTransaction();
 }
 
 // An error packet does not tell the server's status; the answer to a ping does.
 void TMySqlSession::CheckTransaction(const EMySqlException& error, bool isTold) {
   // An interrupted statement may have been in a deadlock, which the server does not mention then.
   if (error.ErrorCode() == kInterrupted) isTold = false;
-  const bool wasInTransaction = status_ & stInTransaction;
+  const bool hadOwnTransaction = CommitsEach(statusBefore_);
+  const bool wasInTransaction = (statusBefore_ | status_) & stInTransaction;
   try {
     AskStatus(scPing);
-    if (hasOwnTransaction_ && !CommitsEach()) {
+    if (hadOwnTransaction && !CommitsEach(status_)) {
       AskStatus(scQuery, "ROLLBACK");
       AskStatus(scQuery, "SET autocommit = 1");
     }
   } catch (const EMySqlException&) {
     if (!isTold) throw;  // or else the error itself says why the server has gone
   }
-  if (isTold || hasOwnTransaction_ || !wasInTransaction || (status_ & stInTransaction)) return;
+  if (isTold || hadOwnTransaction || !wasInTransaction || (status_ & stInTransaction)) return;
   const std::lock_guard lock(notesLock_);
   unnoticedRollback_ = error.Message();
 }

@@ -81,6 +81,8 @@ class TMySqlSession {
   void ForgetMark(const std::atomic<bool>* mark);
   void SendClosedStatements();
   void KillQuery();
+  // As KillQuery has answered; waits for one that is on its way.
+  bool MayHaveHandledKill();
   // Asks the server to end the running command, which it still answers. False when that cannot be done.
   bool Interrupt();
   // Ends the session when the server goes on and on after an interruption.
@@ -93,8 +95,8 @@ class TMySqlSession {
   void CheckTransaction(const EMySqlException& error, bool isTold);
   // Sends what is answered with the server's status alone.
   void AskStatus(TServerCommand command, std::string_view body = {});
-  // Whether the next statement has a transaction of its own.
-  bool CommitsEach() const { return (status_ & (stAutocommit | stInTransaction)) == stAutocommit; }
+  // Whether a statement that finds this status has a transaction of its own.
+  static bool CommitsEach(uint16_t status) { return (status & (stAutocommit | stInTransaction)) == stAutocommit; }
 
   // Whatever goes wrong in the middle of an exchange, unless the server itself reports it, leaves the wire in an
   // unknown state. A late answer must never be taken for the next command's.
@@ -126,7 +128,7 @@ class TMySqlSession {
   std::shared_ptr<TAnswerStream> current_;
   bool triedToInterrupt_ = false;
   bool interrupted_ = false;
-  bool hasOwnTransaction_ = true;  // the running statement
+  uint16_t statusBefore_ = 0;  // the running statement; a procedure's is one
   std::chrono::steady_clock::time_point interruptionDeadline_;
 
   // The mark of the command that the server works on. It stays while a cancel is on its way, which would hit the next
@@ -137,7 +139,7 @@ class TMySqlSession {
   uint32_t workNumber_ = 0;  // of that command, for its owner may have another one soon
   std::atomic<bool> isSendingRows_ = false;
   std::atomic<bool> isKilled_ = false;       // it has got a KILL QUERY
-  std::atomic<bool> mayHandleKill_ = false;  // as that has answered
+  std::atomic<bool> mayHandleKill_ = false;  // like an error of its own
 
   std::mutex notesLock_;
   std::list<uint32_t> closedStatements_;
