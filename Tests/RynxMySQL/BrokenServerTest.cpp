@@ -322,6 +322,31 @@ TEST(BrokenServer, AnswersAnInterruptionTooLate) {
     }
 }
 
+// It takes down the mark that a cancel has just set, and may get the KILL all the same.
+TEST(BrokenServer, StopsACommandThatHasJustBegun) {
+  const std::string sql = "DELETE FROM t";
+  std::atomic<bool> mark = false, isAsked = false;
+  std::atomic<int> kills = 0;
+  const TScriptedServer server({[&](TScriptedClient& client) {
+    client.Login();
+    client.Expect("\x03" + sql);
+    isAsked = true;
+    Await([&] { return kills == 2; });
+    client.Send(OkPacket());
+    client.ServeUntilQuit();
+  }});
+  auto options = OptionsFor(server);
+  options.Interrupt = [&](uint32_t) {
+    if (++kills == 1) mark = false;
+    return true;
+  };
+  TConnection connection(options);
+  const std::jthread canceller([&] {
+    if (Await([&] { return isAsked.load(); })) connection.Cancel(mark);
+  });
+  EXPECT_EQ(ErrorOf([&] { connection.Query(sql, {0, &mark}); }), kInterrupted);
+}
+
 // Between two statements, a KILL QUERY makes servers forget the results that they have announced. It may be
 // anybody's.
 TEST(BrokenServer, ForgetsAResult) {

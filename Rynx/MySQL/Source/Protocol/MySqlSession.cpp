@@ -194,7 +194,7 @@ void TMySqlSession::ForgetMark(const std::atomic<bool>* mark) {
   if (worksFor_ == mark) worksFor_ = nullptr;
 }
 
-void TMySqlSession::Cancel(const std::atomic<bool>& mark) {
+void TMySqlSession::Cancel(std::atomic<bool>& mark) {
   // A KILL QUERY that arrives before the server has begun with the command does nothing. So it is repeated.
   constexpr int kAttempts = 3;
   constexpr milliseconds kPatience(200);
@@ -204,6 +204,7 @@ void TMySqlSession::Cancel(const std::atomic<bool>& mark) {
   };
   for (int i = 0; i < kAttempts && !hasEnded() && killQuery_; ++i) {
     const bool hadBegun = isSendingRows_;
+    mark = true;  // once more, for its owner may have begun anew meanwhile
     try {
       KillQuery();
     } catch (const std::exception&) {

@@ -54,8 +54,8 @@ class TMySqlSession {
   // Forgets prepared statements. The server hears of it with the next command, so that no answer is disturbed.
   void CloseStatements(std::list<uint32_t>& ids) noexcept;
 
-  // Ends the command that runs for the owner of this mark, if it does.
-  void Cancel(const std::atomic<bool>& mark);
+  // Ends the command that runs for the owner of this mark, if it does, and sets the mark then.
+  void Cancel(std::atomic<bool>& mark);
 
   // For all commands meanwhile, while no other thread has the session. One that it overtakes costs the session.
   TDeadlineScope HoldTo(const TDeadline& deadline) { return {login_.Net.Vio(), deadline}; }
