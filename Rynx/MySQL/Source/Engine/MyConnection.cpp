@@ -180,7 +180,11 @@ std::string TMySQLConnection::Database() {
 }
 
 void TMySQLConnection::SetDatabase(const std::string& name) {
-  if (name != Database() && IsConnected() && !name.empty()) Checked([&] { link_->Api->SelectDatabase(name); });
+  if (name != Database() && IsConnected() && !name.empty())
+    Checked([&] {
+      const auto turn = link_->TakeTurn(Timeout());
+      link_->Api->SelectDatabase(name);
+    });
   link_->KeepDatabase(name);
   settings_.Database = name;
   ++databaseChanges_;
