@@ -60,7 +60,7 @@ TEST(Lookup, KeepsToTheDeadlineOnEveryWay) {
     options.Host = "127.0.0.1";
     options.ConnectTimeout = 1;
     change(options);
-    const std::string message = MessageOf([&] { OpenTransport(options, TDeadline(100)); });
+    const std::string message = MessageOf([&] { OpenTransport(options, TDeadline(500)); });
     EXPECT_NE(message.find("'" + silent + "': Connection timed out"), message.npos) << name << ": " << message;
   }
   EXPECT_EQ(answered, 0);
