@@ -278,6 +278,8 @@ TEST(BrokenServer, HangsUpBehindAnError) {
 TEST(BrokenServer, AnswersAnInterruptionTooLate) {
   const std::string kMoreResults("\xFE\0\0\x0A\0", 5);
   const std::vector<std::string> ok = {OkPacket()};
+  const std::vector<std::string> noRowThenOne = {std::string("\0\0\0\x0A\0\0\0", 7),
+                                                 std::string("\0\1\0\2\0\0\0", 7)};
   const struct {
     std::string SQL;
     std::vector<std::string> Answer;
@@ -287,6 +289,8 @@ TEST(BrokenServer, AnswersAnInterruptionTooLate) {
       {"CALL p()", {kOneColumn, kColumn, kMoreResults, RowPacket({"1"}), kMoreResults, OkPacket()}, true},
       {"CALL handles()", ok, false},
       {"DELETE FROM t", ok, false},
+      {"DELETE FROM t; DELETE FROM u", noRowThenOne, false},
+      {"SET autocommit = 1; DELETE FROM t", noRowThenOne, true},
       {"COMMIT; DO SLEEP(9)", ok, false},
       {"(SELECT SLEEP(9))", {kOneColumn, kColumn, EofPacket(), RowPacket({"1"}), EofPacket()}, false},
   };
@@ -313,7 +317,7 @@ TEST(BrokenServer, AnswersAnInterruptionTooLate) {
       });
       const int error = ErrorOf([&] {
         const auto answer = connection.Query(c.SQL, {isTimeout, &mark});
-        EXPECT_EQ(Rows(*answer), c.Answer.size() > 1 ? "1" : "") << c.SQL;
+        EXPECT_EQ(Rows(*answer), c.Answer.size() > 2 ? "1" : "") << c.SQL;
         EXPECT_EQ(answer->NextResult(), c.Answer.size() > 1) << c.SQL;
       });
       canceller.join();

@@ -200,4 +200,23 @@ TEST_F(ServerOutcome, IsTold) {
   }
 }
 
+// MariaDB goes on behind the DELETE that was stopped, MySQL does not.
+TEST_F(ServerOutcome, IsToldOfEachDelete) {
+  Other.Run("INSERT INTO t VALUES (1), (2), (3)");
+  TClient client("Database=outcome");
+  const TStatement statement(client);
+  SQLINTEGER ids[] = {1, 2, 3}, rounds[] = {0, 100000000, 0};
+  std::vector<SQLUSMALLINT> statuses(std::size(ids));
+  SQLSetStmtAttr(statement.Handle(), SQL_ATTR_PARAMSET_SIZE, Number(std::size(ids)), 0);
+  SQLSetStmtAttr(statement.Handle(), SQL_ATTR_PARAM_STATUS_PTR, statuses.data(), 0);
+  SQLSetStmtAttr(statement.Handle(), SQL_ATTR_QUERY_TIMEOUT, Number(1), 0);
+  SQLBindParameter(statement.Handle(), 1, SQL_PARAM_INPUT, SQL_C_SLONG, SQL_INTEGER, 10, 0, ids, 0, nullptr);
+  SQLBindParameter(statement.Handle(), 2, SQL_PARAM_INPUT, SQL_C_SLONG, SQL_INTEGER, 10, 0, rounds, 0, nullptr);
+  EXPECT_EQ(FailureOf([&] { statement.Execute("DELETE FROM t WHERE id = ? + BENCHMARK(?, SHA2('x', 256))"); }),
+            "HYT00");
+  const SQLUSMALLINT left = client.IsMariaDB() ? SQL_PARAM_DIAG_UNAVAILABLE : SQL_PARAM_ERROR;
+  EXPECT_EQ(statuses, (std::vector<SQLUSMALLINT>{SQL_PARAM_SUCCESS, left, left}));
+  EXPECT_EQ(Stored(), client.IsMariaDB() ? "2" : "2,3");
+}
+
 }  // namespace

@@ -127,7 +127,7 @@ void TODBCExecution::SendBatch() {
       SQLULEN failed = firstSet_;
       for (size_t done = batch_.CountDone(); done > 0; ++failed) done -= !IsIgnored(failed);
       // Such a table also keeps the rows in front of the one that has failed.
-      FailSetsFrom(failed, isMerged || !statement_.Connection().IsConnected());
+      FailSetsFrom(failed, isMerged || batch_.IsUncertain() || !statement_.Connection().IsConnected());
       throw;
     }
   firstSet_ = set_;

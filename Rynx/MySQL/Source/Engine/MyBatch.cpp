@@ -73,6 +73,7 @@ void TMyBatch::SetSQL(TSQLParser parser, const TStatementText& scanned, bool isR
   parser_ = parser;
   isOneStatement_ = !scanned.HasSeveralStatements;
   isRewritten_ = isRewritten;
+  isDelete_ = scanned.Type == qtDelete;
   shape_ = TShape::Single;
   head_ = tail_ = {};
   part_ = parser.Text();
@@ -228,7 +229,13 @@ void TMyBatch::Send() {
 }
 
 size_t TMyBatch::CountDone() const {
-  return shape_ == TShape::Statements ? command_.ResultsDone() : 0;
+  if (shape_ != TShape::Statements) return 0;
+  return IsUncertain() ? command_.ResultsWithChanges() : command_.ResultsDone();
+}
+
+// MariaDB passes over a DELETE that was stopped, as if there were no such rows.
+bool TMyBatch::IsUncertain() const {
+  return isDelete_ && command_.WasInterrupted() && command_.ResultsWithChanges() < command_.ResultsDone();
 }
 
 }  // namespace rynx

@@ -47,8 +47,10 @@ class TMyBatch {
 
   // Sends the sets that were added. The command stands at the answer then.
   void Send();
-  // How many of the sets that were sent last are in the database although sending them failed.
+  // How many of the sets that were sent last are surely in the database although sending them failed.
   size_t CountDone() const;
+  // Whether nobody knows which of the others are.
+  bool IsUncertain() const;
 
  private:
   enum class TShape : uint8_t { Single, Rows, Statements };
@@ -69,6 +71,7 @@ class TMyBatch {
   TSQLParser parser_{{}};  // as the markers were found
   bool isOneStatement_ = true;
   bool isRewritten_ = false;
+  bool isDelete_ = false;
   std::optional<bool> hasEscapes_;  // of the literals in this execution, once one needs to know
   TShape shape_ = TShape::Single;
   std::string_view head_;  // what precedes the part that is repeated for each set

@@ -41,7 +41,8 @@ std::unique_ptr<TMySqlPrepared> TMySQLCommand::Prepare(std::string_view sql) {
 void TMySQLCommand::Start() {
   Close();
   rowsAffected_ = 0;
-  resultsDone_ = 0;
+  resultsDone_ = resultsWithChanges_ = 0;
+  wasInterrupted_ = false;
   awaitsWarnings_ = static_cast<bool>(connection_.Events.OnWarning);
 }
 
@@ -67,6 +68,7 @@ void TMySQLCommand::Take(std::unique_ptr<TMySqlAnswer> answer) {
   insertId_ = answer->InsertId();
   warnings_ = answer->Warnings();
   while (answer->Fields().empty()) {
+    resultsWithChanges_ += resultsWithChanges_ == resultsDone_ && answer->AffectedRows() > 0;
     ++resultsDone_;
     if (!Advance(*answer)) return;
     rowsAffected_ += static_cast<int64_t>(answer->AffectedRows());

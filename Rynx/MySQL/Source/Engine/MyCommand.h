@@ -58,6 +58,10 @@ class TMySQLCommand {
   uint16_t Warnings() const { return warnings_; }
   // How many results without columns the last execution has passed, also when it failed then.
   size_t ResultsDone() const { return resultsDone_; }
+  // How many there were before the first that has changed no rows.
+  size_t ResultsWithChanges() const { return resultsWithChanges_; }
+  // Whether it failed after a break or a time-out.
+  bool WasInterrupted() const { return wasInterrupted_; }
 
   std::unique_ptr<TMySqlPrepared> Prepare(std::string_view sql);
   TMyLiterals Literals() const { return connection_.Literals(); }
@@ -116,6 +120,7 @@ class TMySQLCommand {
     try {
       return answer ? connection_.Checked(step) : step();
     } catch (const EMySqlException& error) {
+      wasInterrupted_ = isBroken_ || error.IsTimeout();
       if (error.IsServerError()) ReportWarnings(answer);
       throw;
     } catch (const EFailOver& failOver) {
@@ -139,6 +144,8 @@ class TMySQLCommand {
   uint64_t insertId_ = 0;
   uint16_t warnings_ = 0;
   size_t resultsDone_ = 0;
+  size_t resultsWithChanges_ = 0;
+  bool wasInterrupted_ = false;
   size_t paramsProcessed_ = 0;
   int timeout_ = 0;
   bool awaitsWarnings_ = false;  // there is a handler, and it has not had those of this execution

@@ -28,7 +28,11 @@ void TAnswerStream::ReceiveFromWire(TPacketBuffer& packet, bool isOwner) {
     const bool isError = packet.Kind() == kError;
     const bool isTimeout = session_.interrupted_ && (isFirst || isError);
     if (isTimeout || (isOwner && patience_.IsCancelled() && !isError)) {
-      if (isFirst) isWorkDone_ = IsWorkDone(packet);
+      if (isFirst) {
+        if (packet.Kind() == kOk && ReadOk(packet, session_.login_.Capabilities).AffectedRows == 0)
+          emptyResult_ = results_;
+        isWorkDone_ = IsWorkDone(packet);
+      }
       if (isError || !isWorkDone_) Fail(packet, isTimeout ? kTimeExceeded : kInterrupted, kInterruptedText);
     } else if (isError) {
       session_.CheckTransaction(ServerError(packet), isOwner);
@@ -36,18 +40,23 @@ void TAnswerStream::ReceiveFromWire(TPacketBuffer& packet, bool isOwner) {
   });
 }
 
-// Queries and DO answer an interruption as if they had come to their end. On MariaDB so do a DELETE, and a procedure
-// or a block (whose last word is END) that handles it. Any other statement is through when it answers without an
-// error.
+// Queries and DO answer an interruption as if they had come to their end. On MariaDB so do a procedure or a block
+// (whose last word is END) that handles it, and a DELETE, behind which the server even goes on with the others of an
+// array. Any other statement is through when it answers without an error.
 bool TAnswerStream::IsWorkDone(const TPacketBuffer& packet) const {
   if (packet.Kind() == kOk && awaited_ == awResult) return true;
   TSQLParser parser(text_, !(session_.status_ & stNoBackslashEscapes));
   TSQLToken verb;  // of the last statement
-  for (bool isFirst = true; parser.GetNext(); isFirst = parser.Token().Is(";"))
-    if (isFirst && !parser.Token().Is(";")) verb = parser.Token();
+  size_t statements = 0;
+  bool isDeleteStopped = false;  // as far as we can see
+  for (bool isFirst = true; parser.GetNext(); isFirst = parser.Token().Is(";")) {
+    if (!isFirst || parser.Token().Is(";")) continue;
+    verb = parser.Token();
+    isDeleteStopped |= ++statements <= emptyResult_ && verb.Is("DELETE");
+  }
   if (verb.Is("CALL") || verb.Is("END")) return !session_.MayHaveHandledKill();
   if (packet.Kind() != kOk) return !(verb.Is("SELECT") || verb.Is("WITH") || verb.Is("("));
-  return !verb.Is("DO") && !(verb.Is("DELETE") && ReadOk(packet, session_.login_.Capabilities).AffectedRows == 0);
+  return !verb.Is("DO") && !(verb.Is("DELETE") && isDeleteStopped);
 }
 
 // Receives a packet and keeps in mind how far the answer has come, so that anyone can read it to its end.
@@ -99,6 +108,7 @@ void TAnswerStream::SendRequestedFile(TPacketBuffer& packet) {
 }
 
 void TAnswerStream::EndResult(uint16_t status) {
+  ++results_;
   session_.NoteStatus(status);
   isAnnounced_ = status & stMoreResults;
   if (isAnnounced_)

@@ -58,6 +58,8 @@ class TAnswerStream {
   std::timed_mutex lock_;
   TAwaited awaited_ = awResult;
   bool moreResults_ = false;
+  size_t results_ = 0;        // that have ended
+  size_t emptyResult_ = 0;    // the number of the last one without changes that came behind an interruption
   bool isAnnounced_ = false;  // the result that is awaited
   bool isAsked_ = false;      // whether the server still has it
   bool isWorkDone_ = false;   // the result is that of a statement which was interrupted too late
