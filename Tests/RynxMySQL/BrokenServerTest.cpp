@@ -24,6 +24,7 @@ TScriptedServer AnswerWith(std::vector<std::string> packets) {
 
 const std::string kOneColumn = "\x01";
 const std::string kColumn = ColumnPacket("a", 253);
+const std::string kOkAndMore("\0\0\0\x0A\0\0\0", 7);  // more results follow
 
 }  // namespace
 
@@ -198,7 +199,7 @@ TEST(BrokenServer, GetsEachFileOnce) {
     client.Send("\xFB" + path);
     client.Expect("content");
     client.Expect("");
-    client.Send(std::string("\0\0\0\x0A\0\0\0", 7));  // OK, and more results follow
+    client.Send(kOkAndMore);
     client.Send("\xFB" + path);
     client.Expect("");
     client.Send("\xFB" + path);
@@ -278,8 +279,7 @@ TEST(BrokenServer, HangsUpBehindAnError) {
 TEST(BrokenServer, AnswersAnInterruptionTooLate) {
   const std::string kMoreResults("\xFE\0\0\x0A\0", 5);
   const std::vector<std::string> ok = {OkPacket()};
-  const std::vector<std::string> noRowThenOne = {std::string("\0\0\0\x0A\0\0\0", 7),
-                                                 std::string("\0\1\0\2\0\0\0", 7)};
+  const std::vector<std::string> noRowThenOne = {kOkAndMore, std::string("\0\1\0\2\0\0\0", 7)};
   const struct {
     std::string SQL;
     std::vector<std::string> Answer;
@@ -358,7 +358,7 @@ TEST(BrokenServer, ForgetsAResult) {
     const TScriptedServer server({[isForgotten](TScriptedClient& client) {
       client.Login();
       client.Expect("\x03q; q");
-      client.Send(std::string("\0\0\0\x0A\0\0\0", 7));
+      client.Send(kOkAndMore);
       client.Expect(std::string("\x1B\0\0", 3));  // whose answer is numbered anew
       client.NextNumber = 2;
       if (!isForgotten) client.Send(OkPacket());
@@ -383,7 +383,7 @@ TEST(BrokenServer, IsNotAskedForAResultWhileItMayWantAFile) {
   const TScriptedServer server({[&sql](TScriptedClient& client) {
     client.Login();
     client.Expect("\x03" + sql);
-    client.Send(std::string("\0\0\0\x0A\0\0\0", 7));
+    client.Send(kOkAndMore);
     std::this_thread::sleep_for(std::chrono::seconds(3));
     client.Send(OkPacket());
     client.Expect("\x0E");
