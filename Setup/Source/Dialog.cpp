@@ -174,7 +174,7 @@ bool TDialog::Run(const TDisplay& display) {
   const TField& first = options_.IsDataSource && form_.Get(name).empty() ? name : form_.FirstToFill();
   show();
   std::ranges::find(controls_, &first, &TControl::Field)->Widget->take_focus();
-  while (shown() && display.IsOpen()) Fl::wait();
+  while (shown() && display.IsOpen()) Fl::wait(1);  // a display that goes while FLTK paints wakes nobody
   return isConfirmed_;
 }
 

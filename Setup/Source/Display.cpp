@@ -2,6 +2,7 @@
 
 #include <FL/Fl.H>
 #include <FL/x.H>
+#include <signal.h>
 
 namespace setup {
 namespace {
@@ -11,6 +12,14 @@ std::mutex turn;
 bool isLost = false;
 XErrorHandler hostsErrorHandler = nullptr;
 XIOErrorHandler hostsIOErrorHandler = nullptr;
+sigset_t hostsSignalMask;
+
+sigset_t BrokenPipe() {
+  sigset_t signals;
+  sigemptyset(&signals);
+  sigaddset(&signals, SIGPIPE);
+  return signals;
+}
 
 int OnError(Display* display, XErrorEvent* event) {
   return display == fl_display ? 0 : hostsErrorHandler(display, event);
@@ -39,6 +48,8 @@ void Open() {
 }  // namespace
 
 TDisplay::TDisplay() : turn_(turn) {
+  const sigset_t brokenPipe = BrokenPipe();
+  pthread_sigmask(SIG_BLOCK, &brokenPipe, &hostsSignalMask);  // Xlib writes also when the display has gone
   hostsErrorHandler = XSetErrorHandler(OnError);
   hostsIOErrorHandler = XSetIOErrorHandler(OnIOError);
   if (!fl_display) Open();
@@ -50,6 +61,10 @@ TDisplay::~TDisplay() {
   if (IsOpen()) XSync(fl_display, False);
   XSetErrorHandler(hostsErrorHandler);
   XSetIOErrorHandler(hostsIOErrorHandler);
+  const sigset_t brokenPipe = BrokenPipe();
+  const timespec now = {};
+  if (!sigismember(&hostsSignalMask, SIGPIPE)) sigtimedwait(&brokenPipe, nullptr, &now);  // ours, if there is one
+  pthread_sigmask(SIG_SETMASK, &hostsSignalMask, nullptr);
 }
 
 bool TDisplay::IsOpen() const {
