@@ -101,6 +101,13 @@ const struct {
       {kRun, "INSERT INTO t VALUES (2)"},
       {kCommit}},
      "1,2"},
+    {"so has a FLUSH",
+     {{kManualCommit},
+      {kRun, "INSERT INTO t VALUES (1)"},
+      {kTimeOut, "FLUSH TABLES held WITH READ LOCK", "HYT00"},
+      {kRun, "INSERT INTO t VALUES (2)"},
+      {kCommit}},
+     "1,2"},
 
     {"a DELETE out of time", {{kRun, "INSERT INTO t VALUES (1)"}, {kTimeOut, kSlowDelete, "HYT00"}}, "1"},
     {"a cancelled DELETE", {{kRun, "INSERT INTO t VALUES (1)"}, {kCancel, kSlowDelete, "HY008"}}, "1"},
@@ -120,7 +127,8 @@ struct ServerOutcome : testing::Test {
   ServerOutcome() {
     Other.Run(
         "DROP DATABASE IF EXISTS outcome; CREATE DATABASE outcome; USE outcome; "
-        "CREATE TABLE t (id INT PRIMARY KEY) ENGINE = InnoDB");
+        "CREATE TABLE t (id INT PRIMARY KEY) ENGINE = InnoDB; CREATE TABLE held (id INT)");
+    Holder.Run("LOCK TABLES outcome.held WRITE");
     const std::pair<const char*, const char*> procedures[] = {
         {"half(n INT)", "START TRANSACTION; INSERT INTO t VALUES (n); INSERT INTO t VALUES (n); COMMIT;"},
         {"whole(n INT)", "START TRANSACTION; INSERT INTO t VALUES (n); COMMIT;"},
@@ -150,7 +158,7 @@ struct ServerOutcome : testing::Test {
     return ids;
   }
 
-  const TClient Other;
+  const TClient Other, Holder;
 };
 
 void Do(TClient& client, const TStep& step) {

@@ -52,13 +52,14 @@ std::unique_ptr<TMySqlAnswer> TMySQLConnection::RunText(std::string_view sql, TM
   TSQLParser parser = text;
   parser.GetNext();
   const TSQLToken verb = parser.Token();
-  // Definitions commit what was done before them, also when they fail, and so does a BEGIN.
-  const bool isDefinition = IsKeyword(parser, {"CREATE", "ALTER", "DROP", "RENAME", "TRUNCATE", "LOCK"});
-  const bool leavesTransaction = verb.Is("ROLLBACK") && !parser.ToLexem({"TO"});
+  // These commit first, unless their syntax is wrong or they say TEMPORARY, and can fail after that. So a transaction
+  // that ends with one is taken for committed: wrongly, if the commit itself was stopped.
+  const bool isDefinition = IsKeyword(parser, {"CREATE", "ALTER", "DROP", "RENAME", "TRUNCATE", "LOCK", "FLUSH"});
+  const bool isFullRollback = verb.Is("ROLLBACK") && !parser.ToLexem({"TO"});
   const bool isBlock = verb.Is("BEGIN") && parser.GetNext() && parser.Token().Is("NOT");  // ATOMIC
   const bool commits = verb.Is("COMMIT") || verb.Is("START") || (verb.Is("BEGIN") && !isBlock);
   if (!verb.Is("COMMIT")) link.BeginAnew();
-  if (!leavesTransaction) CheckNothingLost(patience);
+  if (!isFullRollback) CheckNothingLost(patience);
 
   const auto isQuery = [&text] {
     const TStatementText scanned = ScanStatement(text);
@@ -79,7 +80,7 @@ std::unique_ptr<TMySqlAnswer> TMySQLConnection::RunText(std::string_view sql, TM
   }
 
   if (transaction) transaction->IsCommitted = transaction->HasEnded.load();
-  if (leavesTransaction) link.ForgetRollback();
+  if (isFullRollback) link.ForgetRollback();
   if (verb.Is("ROLLBACK")) link.Api->EndTransaction();  // also when it was only a part, by ROLLBACK TO
   // A later statement of the same text may be one, too.
   if (verb.Is("USE") || (answer->MoreResults() && MayHoldUse(sql))) {
