@@ -227,4 +227,29 @@ TEST_F(ServerOutcome, IsToldOfEachDelete) {
   EXPECT_EQ(Stored(), client.IsMariaDB() ? "2" : "2,3");
 }
 
+// What has become of the transaction. A row that is refused leaves it as it was, unless it has begun it.
+TEST_F(ServerOutcome, IsAskedForOnlyInDoubt) {
+  const struct {
+    std::string SQL;
+    bool IsRefusedRow;
+  } failures[] = {
+      {"INSERT INTO t VALUES (1)", true},
+      {"update t set id = 1 where id = 2;\n", true},
+      {"INSERT INTO t VALUES (3); INSERT INTO t VALUES (3)", false},
+      {"CALL twice(4)", false},
+      {"INSERT INTO nowhere VALUES (1)", false},
+  };
+  Other.Run("INSERT INTO t VALUES (1), (2)");
+  const TClient client("Database=outcome");
+  const auto questions = [&] { return std::stoi(client.Ask("SHOW STATUS LIKE 'Com_admin_commands'")[0][1]); };
+  for (const std::string mode : {"DO 0", "BEGIN", "SET autocommit = 0"})
+    for (const auto& [sql, isRefusedRow] : failures) {
+      client.Run(mode);
+      const int before = questions();
+      EXPECT_EQ(FailureOf([&] { client.Run(sql); }), "HY000") << sql;
+      EXPECT_EQ(questions() - before, isRefusedRow && mode != "SET autocommit = 0" ? 0 : 1) << mode << ' ' << sql;
+      client.Run("ROLLBACK; DELETE FROM t WHERE id > 2; COMMIT");
+    }
+}
+
 }  // namespace

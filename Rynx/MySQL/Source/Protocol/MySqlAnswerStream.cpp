@@ -35,16 +35,36 @@ void TAnswerStream::ReceiveFromWire(TPacketBuffer& packet, bool isOwner) {
       }
       if (isError || !isWorkDone_) Fail(packet, isTimeout ? kTimeExceeded : kInterrupted, kInterruptedText);
     } else if (isError) {
-      session_.CheckTransaction(ServerError(packet), isOwner);
+      const EMySqlException error = ServerError(packet);
+      if (!IsRefusedRow(error)) session_.CheckTransaction(error, isOwner);
     }
   });
 }
 
-// Queries and DO answer an interruption as if they had come to their end. On MariaDB so do a procedure or a block
-// (whose last word is END) that handles it, and a DELETE, behind which the server even goes on with the others of an
-// array. Any other statement is through when it answers without an error.
+// Whether a single INSERT or UPDATE has met a duplicate, which undoes that statement alone. With manual commit the
+// first one has begun a transaction, as only the server can tell. A semicolon in a literal just costs the question.
+bool TAnswerStream::IsRefusedRow(const EMySqlException& error) const {
+  constexpr int32_t kDuplicateEntry = 1062;
+  const bool mayBegin = !(session_.statusBefore_ & (stAutocommit | stInTransaction));
+  const bool isSingle = text_.find_first_not_of("; \t\r\n", text_.find(';')) == text_.npos;
+  if (error.ErrorCode() != kDuplicateEntry || mayBegin || !isSingle) return false;
+  TSQLParser parser(text_);
+  parser.GetNext();
+  return parser.Token().Is("INSERT") || parser.Token().Is("UPDATE");
+}
+
+// What servers answer to a statement that was stopped:
+//
+//                                       MySQL                   MariaDB
+//   a query, DO                         its end, or an error    the same
+//   CALL or a block that handles it     an error                its end
+//   DELETE, before it looks for rows    an error                OK, no rows
+//   most others                         an error                the same
+//
+// Behind an answer that is no error the rest of the text runs. Any other statement that answers without an error is
+// taken for done. Split at its semicolons, a block ends with the statement END.
 bool TAnswerStream::IsWorkDone(const TPacketBuffer& packet) const {
-  if (packet.Kind() == kOk && awaited_ == awResult) return true;
+  if (packet.Kind() == kOk && awaited_ == awResult) return true;  // more results follow, and the last one decides
   TSQLParser parser(text_, !(session_.status_ & stNoBackslashEscapes));
   TSQLToken verb;  // of the last statement
   size_t statements = 0;

@@ -43,6 +43,7 @@ class TAnswerStream {
   void AwaitPacket(const TMySqlPatience& other, std::chrono::steady_clock::time_point since, size_t dropped = 0);
   void ReceiveAnnounced(TPacketBuffer& packet);
   void AskForAnnounced();
+  bool IsRefusedRow(const EMySqlException& error) const;
   bool IsWorkDone(const TPacketBuffer& packet) const;
   bool MayInterrupt();
   void InterruptIfCostly(std::chrono::steady_clock::duration waited, size_t dropped);
