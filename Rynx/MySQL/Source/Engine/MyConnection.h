@@ -116,9 +116,10 @@ class TMySQLConnection {
   std::shared_ptr<const TMySqlOutcome> Transaction() const {
     return link_->ReadOnly ? std::make_shared<TMySqlOutcome>() : link_->Api->Transaction();
   }
-  // Throws when the transaction was lost, with the connection or by an error that nobody read, and goes on doing so
-  // until the rollback; likewise when a COMMIT has failed and lost it, until the next statement. The time-out is in
-  // seconds, 0 for none; when it passes, the outcome is unknown.
+  // Throws when the transaction was lost with the connection, by an error that nobody read, or with a statement that
+  // was stopped. Until the rollback, so does every other statement. After a COMMIT that has failed and lost it, only
+  // another COMMIT throws; any other statement begins anew. The time-out is in seconds, 0 for none; when it passes,
+  // the outcome is unknown.
   void Commit(int timeout = 0);
   void Rollback(int timeout = 0);
   // After the failure of a statement that began a transaction. False when not all is undone: another thread has

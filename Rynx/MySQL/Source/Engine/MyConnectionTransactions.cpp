@@ -162,7 +162,7 @@ void TMySQLConnection::SetReadOnly(bool on) {
       RestoreReadOnly();
       link_->Run(TransactionModeSQL(on), Timeout());
     }
-    link_->HasLostTransaction();  // notes or drops it by the mode that it was lost in
+    link_->TakeUpLoss();  // by the mode that it happened in
     link_->ReadOnly = on;
   });
 }

@@ -152,9 +152,13 @@ void TMyLink::LoseTransaction(std::string_view how, std::string_view error) {
   InTransaction = true;  // with autocommit, too: or Rollback would have nothing to do
 }
 
-bool TMyLink::HasLostTransaction() {
+void TMyLink::TakeUpLoss() {
   if (const auto error = Api->TakeUnnoticedRollback(); error && !ReadOnly)
     LoseTransaction("ended by an error", *error);
+}
+
+bool TMyLink::HasLostTransaction() {
+  TakeUpLoss();
   return loss_.has_value();
 }
 

@@ -97,6 +97,8 @@ class TMyLink {
   // From now until a rollback, CheckNotRolledBack throws. `how` continues "The transaction was".
   void LoseTransaction(std::string_view how, std::string_view error);
   bool HasLostTransaction();
+  // Notes a loss that only the session knows of so far. A read-only connection had nothing to lose.
+  void TakeUpLoss();
   void CheckNotRolledBack();
   void ForgetRollback();
 

@@ -187,7 +187,8 @@ class TMySQLAPI {
   // Takes it for ended although the server goes on with it: a part was rolled back, of which the status tells
   // nothing.
   void EndTransaction();
-  // The message of an error that took a transaction with it while nobody was reading its answer; each one once.
+  // The message of an error that ended a transaction without the application being told: nobody was reading the
+  // answer, or it was told only that the statement was stopped. Each one once.
   std::optional<std::string> TakeUnnoticedRollback();
 
   // Of the back end; they need no connection.

@@ -128,7 +128,7 @@ class TMySqlSession {
   std::shared_ptr<TAnswerStream> current_;
   bool triedToInterrupt_ = false;
   bool interrupted_ = false;
-  uint16_t statusBefore_ = 0;  // the running statement; a procedure's is one
+  uint16_t statusBefore_ = 0;  // when the running statement began; a CALL is one, with all that it runs
   std::chrono::steady_clock::time_point interruptionDeadline_;
 
   // The mark of the command that the server works on. It stays while a cancel is on its way, which would hit the next
